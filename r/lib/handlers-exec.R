@@ -1,0 +1,109 @@
+# Evaluating the user's code, and rendering plots for export and preview.
+# Callers read failures from the body, so they are answered with status 200.
+
+handle_session_init <- function() .success_response(systemNames = as.list(.tervik_env$system_names))
+
+# An interrupt ends the user's code, never the clearing up behind it.
+handle_execute <- function(body) {
+  suspendInterrupts({
+    failure <- .failure_of(.evaluate(.required(body, "code")))
+    output <- .release_console()
+    .rebind_missing_system_names()
+    .failure_of(.send_changed_plots())
+    if (!is.null(failure)) .failure_of(.revive_capture_device())
+    .failure_of(broadcast_env_if_changed())
+    .failure_of(broadcast_packages_if_changed())
+    if (is.null(failure)) .success_response(output = output) else error_response(failure, 200L)
+  })
+}
+
+# The message of the error or interrupt that ended `expr`, else NULL.
+.failure_of <- function(expr) {
+  tryCatch(
+    # stop() with a condition that is no error, such as a caught warning, prints it and leaves by "abort".
+    withRestarts(abort = function() "Execution was aborted", {
+      allowInterrupts(expr)
+      NULL
+    }),
+    error = function(e) paste(conditionMessage(e), collapse = "\n"),
+    interrupt = function(i) "Interrupted"
+  )
+}
+
+# R's parser refuses carriage returns on Linux.
+.parse_code <- function(code) parse(text = gsub("\r\n?", "\n", code), keep.source = TRUE, encoding = "UTF-8")
+
+.evaluate <- function(code) {
+  expressions <- .parse_code(code)
+  withCallingHandlers(simpleMessage = .relay_message, warning = .relay_warning, {
+    for (i in seq_along(expressions)) {
+      if (any(c("dev.off", "graphics.off") %in% all.names(expressions[i]))) .send_changed_plots()
+      suspendInterrupts(.capture_console())
+      result <- withVisible(eval(expressions[[i]], globalenv()))
+      if (result$visible) .print_value(result$value)
+      .rebind_missing_system_names()
+      .send_console_output()
+    }
+  })
+}
+
+.print_value <- function(value) {
+  widget <- .as_htmlwidget(value)
+  # Rscript isn't interactive, so a widget wouldn't open by itself.
+  if (!is.null(widget)) return(print(widget, view = TRUE))
+  # `:=` returns visibly and leaves a note not to print, which data.table reads only at the real prompt.
+  if (inherits(value, "data.table") && isNamespaceLoaded("data.table") && !data.table::shouldPrint(value)) return()
+  .dispatch_globally(if (isS4(value)) methods::show else print, value)
+}
+
+# The sink would catch messages too, but only once their line is finished.
+.relay_message <- function(condition) {
+  restart <- findRestart("muffleMessage")
+  if (!is.null(restart) && .show_condition_text(conditionMessage(condition))) invokeRestart(restart)
+}
+
+.relay_warning <- function(condition) {
+  restart <- findRestart("muffleWarning")
+  level <- getOption("warn", 0L)
+  # R itself drops warnings below level 0 and turns them into errors from level 2.
+  if (is.null(restart) || level < 0L || level >= 2L) return()
+  call <- conditionCall(condition)
+  at_top_level <- is.null(call) || identical(call, quote(eval(expressions[[i]], globalenv())))
+  place <- if (at_top_level) "" else paste0(" in ", trimws(deparse(call, nlines = 1L)))
+  text <- paste0("Warning", place, ": ", conditionMessage(condition), "\n")
+  if (!.show_condition_text(text)) cat(text, file = stderr())
+  invokeRestart(restart)
+}
+
+handle_plot_export <- function(body) {
+  .reply_or_error(status = 200L, {
+    plot <- .tervik_env$last_plot %||% stop("No plot to export")
+    format <- .required(body, "format")
+    if (!format %in% names(.PLOT_DEVICES)) stop("Unknown format: ", format)
+    size <- lapply(c(width = "widthPx", height = "heightPx", dpi = "dpi"), function(field) {
+      value <- .required(body, field)
+      if (is.numeric(value) && value > 0) value else stop(field, " must be a positive number")
+    })
+    .success_response(data = .base64(.render_plot(function() grDevices::replayPlot(plot), format, size)))
+  })
+}
+
+handle_plot_preview <- function(body) {
+  .reply_or_error(status = 200L, {
+    expressions <- .parse_code(.required(body, "code"))
+    bytes <- .render_plot(function() {
+      .without_trace({
+        result <- withVisible(eval(expressions, new.env(parent = globalenv())))
+        if (result$visible) .dispatch_globally(print, result$value)
+      })
+    })
+    .success_response(data = .png_address(bytes))
+  })
+}
+
+# Evaluates `expr` without a word on the console and without using up the user's random numbers.
+.without_trace <- function(expr) {
+  seed <- globalenv()$.Random.seed
+  on.exit(if (!is.null(seed)) assign(".Random.seed", seed, envir = globalenv()))
+  utils::capture.output(invisible(suppressMessages(suppressWarnings(expr))))
+}

@@ -1,0 +1,116 @@
+# The session's spatial objects for the map, and two functions that generated code calls.
+# Callers read failures from the body, so they are answered with status 200.
+
+.SPATIAL_CLASSES <- c("sf", "sfc", "sfg", "geos_geometry", "SpatRaster")
+
+handle_spatial_list <- function() {
+  .reply_or_error(status = 200L, .success_response(objects = .spatial_objects(globalenv(), NULL, list(globalenv()))))
+}
+
+# The spatial objects of `env` and of the plain environments in it; `path` names the way to `env`.
+.spatial_objects <- function(env, path, visited) {
+  values <- .env_values(env)
+  env_name <- if (length(path) == 0L) ".GlobalEnv" else paste(path, collapse = "$")
+  found <- list()
+  for (name in names(values)[vapply(values, is.object, NA)]) {
+    info <- .or_else(.spatial_info(values[[name]]))
+    if (!is.null(info)) found <- c(found, list(c(list(name = name, envName = env_name), info)))
+  }
+  if (length(path) >= .LISTING_DEPTH) return(found)
+  for (name in names(values)[vapply(values, function(x) is.environment(x) && !is.object(x), NA)]) {
+    inner <- values[[name]]
+    if (any(vapply(visited, identical, NA, inner))) next
+    found <- c(found, .spatial_objects(inner, c(path, deparse1(as.name(name), backtick = TRUE)), c(visited, inner)))
+  }
+  found
+}
+
+.spatial_info <- function(x) {
+  class <- intersect(.SPATIAL_CLASSES, class(x))[1L]
+  if (is.na(class)) return(NULL)
+  if (class == "SpatRaster") {
+    dims <- c(terra::nrow(x), terra::ncol(x))
+    return(list(class = class, nBands = terra::nlyr(x), dims = dims, crs = .tervik_short_crs(x)))
+  }
+  if (class == "geos_geometry") {
+    types <- setdiff(toupper(geos::geos_type(x)), NA)
+    type <- if (length(types) == 1L) types else "GEOMETRY"
+    crs <- .or_else(.tervik_short_crs(attr(x, "crs") %||% NA), NA)
+    return(list(class = class, geometryType = type, nFeatures = length(x), crs = crs))
+  }
+  geometry <- .tervik_as_sfc(x)
+  type <- sub("^sfc_", "", .first_class(geometry))
+  info <- list(class = class, geometryType = type, nFeatures = length(geometry), crs = .tervik_short_crs(geometry))
+  c(info, sfColumn = attr(x, "sf_column"))
+}
+
+.geometry_columns <- function(frame) which(vapply(frame, inherits, NA, c("sfc", "geos_geometry")))
+
+# A table that isn't an sf object may still have a geometry column, of sf or of geos.
+.spatial_geometry <- function(x, column = NULL) {
+  if (!is.data.frame(x)) return(x)
+  if (!.is_text(column)) column <- attr(x, "sf_column") %||% names(.geometry_columns(x))[1L]
+  if (is.na(column)) stop("The object has no geometry column")
+  .follow_steps(x, column)
+}
+
+handle_spatial_geojson <- function(body) {
+  .reply_or_error(status = 200L, {
+    x <- .requested_object(body)
+    if (is.data.frame(x) && !inherits(x, "sf")) {
+      geometry <- .tervik_as_sfc(.spatial_geometry(x))
+      x <- as.data.frame(x)[-.geometry_columns(x)]
+      x <- sf::st_sf(replace(x, ".geometry", list(geometry)))
+    }
+    .success_response(geojson = .tervik_geojson(x))
+  })
+}
+
+handle_spatial_wkt <- function(body) {
+  .reply_or_error(status = 200L, {
+    geometry <- .spatial_geometry(.requested_object(body), body[["column"]])
+    loadNamespace(if (inherits(geometry, "geos_geometry")) "geos" else "sf")
+    if (inherits(geometry, "sfg")) geometry <- sf::st_sfc(geometry)
+    row <- .required(body, "row")
+    if (row < 0 || row >= length(geometry)) stop("Row ", row, " is out of range")
+    .success_response(wkt = .tervik_lonlat_wkt(geometry[row + 1L]))
+  })
+}
+
+# `x` with straight segments in place of its curves, which GEOS can't compute with.
+tervik_linearize <- function(x) {
+  if (inherits(x, "sfg")) return(.tervik_straighten(sf::st_sfc(x))[[1L]])
+  if (inherits(x, "sfc")) return(.tervik_straighten(x))
+  if (is.data.frame(x)) {
+    for (column in names(x)[vapply(x, inherits, NA, "sfc")]) x[[column]] <- .tervik_straighten(x[[column]])
+  }
+  x
+}
+
+# The CRS to compute distances in: that of `x` when it is projected, else the UTM zone of its centroid.
+tervik_calc_crs <- function(x) {
+  crs <- sf::st_crs(x)
+  if (is.na(crs)) stop("The data has no CRS; assign one with sf::st_set_crs()", call. = FALSE)
+  if (!isTRUE(sf::st_is_longlat(crs))) return(crs)
+
+  centre <- .lonlat_centroid(x)
+  zone <- floor((centre[["lon"]] + 180) / 6) %% 60 + 1
+  sf::st_crs(if (centre[["lat"]] >= 0) 32600 + zone else 32700 + zone)
+}
+
+# Each feature's centroid is taken in the plane, which forgives invalid polygons. They are averaged
+# as directions, weighted by area or length, so that data on both sides of 180 degrees stays there.
+.lonlat_centroid <- function(x) {
+  geometry <- sf::st_set_crs(.tervik_to_lonlat(.tervik_straighten(sf::st_geometry(x))), NA)
+  geometry <- geometry[!sf::st_is_empty(geometry)]
+  if (length(geometry) == 0L) stop("The data has no geometries to choose a UTM zone by", call. = FALSE)
+
+  weights <- sf::st_area(geometry)
+  if (sum(weights) == 0) weights <- sf::st_length(geometry)
+  if (sum(weights) == 0) weights <- rep(1, length(geometry))
+  centres <- sf::st_coordinates(sf::st_centroid(geometry))
+  angles <- centres[, 1L] * pi / 180
+  lon <- atan2(sum(weights * sin(angles)), sum(weights * cos(angles))) * 180 / pi
+  # Rounded, so that a point on a zone's border isn't pushed across it.
+  c(lon = round(lon, 9L), lat = sum(weights * centres[, 2L]) / sum(weights))
+}

@@ -1,0 +1,29 @@
+# Reading and writing whole files.
+
+.read_bytes <- function(path) readBin(path, "raw", file.size(path))
+
+.read_text <- function(path) paste(.valid_utf8(readLines(path, warn = FALSE, encoding = "UTF-8")), collapse = "\n")
+
+# Lets `write(path)` fill a temporary file and renames that, so that a write that breaks off leaves
+# the old file whole. A link is followed and the old mode kept.
+.replace_file <- function(path, write) {
+  path <- normalizePath(path, mustWork = FALSE)
+  if (dir.exists(path)) stop("'", path, "' is a folder")
+  existed <- file.exists(path)
+  if (existed && file.access(path, 2L) != 0L) stop("No permission to write '", path, "'")
+
+  temporary <- tempfile(".tervik-", dirname(path))
+  on.exit(unlink(temporary, expand = FALSE))
+  # The folder may take no new file and still let the old one be written.
+  if (!file.create(temporary, showWarnings = FALSE)) return(.warning_as_error(write(path)))
+  if (existed) Sys.chmod(temporary, file.mode(path), use_umask = FALSE)
+  .warning_as_error({
+    write(temporary)
+    file.rename(temporary, path)
+  })
+}
+
+# R says why a file can't be opened, closed or renamed in a warning; the error, if any, doesn't.
+.warning_as_error <- function(expr) {
+  withCallingHandlers(expr, warning = function(w) stop(conditionMessage(w), call. = FALSE))
+}

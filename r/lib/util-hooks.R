@@ -1,0 +1,88 @@
+# R's ways of showing something (plots, widgets, web pages, text files), led into the window.
+
+.install_hooks <- function() {
+  options(
+    device = .open_capture_device,
+    viewer = .show_widget,
+    browser = .browse,
+    pager = .show_in_console,
+    # As in an interactive session: a function keeps its comments, and no error lists the server's calls.
+    keep.source = TRUE,
+    showErrorCalls = FALSE
+  )
+  setHook("before.plot.new", .before_base_plot)
+  setHook("before.grid.newpage", .before_new_page)
+
+  if (!.is_text(getOption("pdfviewer")) && .Platform$OS.type != "windows") {
+    viewer <- unname(Sys.which(.os_opener()))
+    if (nzchar(viewer)) options(pdfviewer = viewer)
+  }
+  # Rscript can't ask which mirror to use, so install.packages() would fail without one.
+  repos <- getOption("repos")
+  options(repos = replace(repos, repos == "@CRAN@", CRAN_REPOSITORY))
+}
+
+.register_widget <- function(id, file, kind = NULL) {
+  .tervik_env$widgets[[id]] <- c(list(file = file, dir = dirname(file)), kind = kind)
+  .send_console_output()
+  broadcast_system(list(type = "widget", data = list(id = id)))
+}
+
+.show_widget <- function(url, height = NULL, ...) {
+  # A web address has no file to serve.
+  if (.is_web_address(url)) return(.browse(url))
+  .register_widget(paste0("w_", .epoch_ms()), normalizePath(sub("^file://", "", url), mustWork = FALSE))
+}
+
+.tervik_next_widget_id <- function() {
+  .tervik_env$widget_seq <- .tervik_env$widget_seq + 1L
+  sprintf("w_%s_%d", .epoch_ms(), .tervik_env$widget_seq)
+}
+
+.tervik_render_html <- function(path) {
+  if (!.is_text(path) || !grepl("\\.html?$", path, ignore.case = TRUE) || !utils::file_test("-f", path)) return(FALSE)
+  .register_widget(.tervik_next_widget_id(), normalizePath(path), "document")
+  TRUE
+}
+
+.is_web_address <- function(url) grepl("^(https?|ftp)://", url, ignore.case = TRUE)
+
+.browse <- function(url, ...) {
+  url <- as.character(url)[1L]
+  if (!.is_text(url)) return(invisible())
+  is_web <- .is_web_address(url)
+  target <- if (is_web) url else sub("[?#].*$", "", sub("^file://(localhost)?", "", url))
+  shown <- .tervik_render_html(if (is_web) .help_server_file(url) else target)
+  if (!shown && !.tervik_os_open(target)) {
+    broadcast_console(paste0("[Tervik] Could not open a browser for: ", target, "\n"), "stderr")
+  }
+  invisible(url)
+}
+
+# The installed file behind an address of R's dynamic help server, else empty text.
+.help_server_file <- function(url) {
+  pattern <- "^https?://(127\\.0\\.0\\.1|localhost)(:[0-9]+)?/library/([^/]+)/((doc|html)/[^?#]+)"
+  parts <- regmatches(url, regexec(pattern, url))[[1L]]
+  if (length(parts) == 0L) "" else system.file(parts[[5L]], package = parts[[4L]])
+}
+
+.os_opener <- function() if (Sys.info()[["sysname"]] == "Darwin") "open" else "xdg-open"
+
+.tervik_os_open <- function(target) {
+  .or_else(fallback = FALSE, {
+    if (.Platform$OS.type == "windows") {
+      shell.exec(target)
+      TRUE
+    } else {
+      # A command started in the background reports success even when there is no such program.
+      nzchar(Sys.which(.os_opener())) &&
+        system2(.os_opener(), shQuote(target), stdout = FALSE, stderr = FALSE, wait = FALSE) == 0L
+    }
+  })
+}
+
+# `?topic` and file.show() would start a terminal pager that nobody sees.
+.show_in_console <- function(files, header, title, delete.file) {
+  for (file in files) cat(gsub("_\b", "", readLines(file, warn = FALSE), fixed = TRUE), sep = "\n")
+  if (delete.file) unlink(files)
+}

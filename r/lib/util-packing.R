@@ -1,0 +1,155 @@
+# Objects of terra and geos are pointers into memory: save() reports success and they load dead.
+# For a saved file they are replaced by forms that hold the data, marked with the attribute
+# "tervik_packed", and turned back on loading.
+
+.PACKED_FORMS <- list(
+  SpatRaster = list(pack = function(x) .pack_raster(x), unpack = function(x) .unpack_raster(x)),
+  SpatVector = list(pack = function(x) terra::wrap(x), unpack = function(x) terra::unwrap(x)),
+  SpatExtent = list(pack = function(x) x[1:4], unpack = function(x) terra::ext(as.vector(x))),
+  "magick-image" = list(
+    pack = function(x) magick::image_write(x, format = "miff"),
+    unpack = function(x) magick::image_read(as.vector(x))
+  ),
+  geos_geometry = list(
+    pack = function(x) structure(geos::geos_write_wkb(x), names = names(x), crs = attr(x, "crs")),
+    unpack = function(x) structure(geos::geos_read_wkb(x, crs = attr(x, "crs")), names = names(x))
+  )
+)
+
+# terra::wrap writes band names into R code unescaped and forgets colour tables, so both travel beside it.
+.pack_raster <- function(x) {
+  plain <- terra::deepcopy(x)
+  terra::set.names(plain, paste0("band", seq_len(terra::nlyr(x))))
+  packed <- suppressWarnings(terra::wrap(plain))
+  # Values that don't fit in memory stay in their files, and temporary files end with this R.
+  files <- unlist(c(packed@attributes$sources$source, packed@attributes$filename))
+  if (any(startsWith(normalizePath(as.character(files), "/", FALSE), normalizePath(tempdir(), "/")))) {
+    stop("it is too large for memory and lies in a temporary file; keep it with terra::writeRaster()")
+  }
+  structure(packed, band_names = names(x), colour_tables = terra::coltab(x), has_values = terra::hasValues(x))
+}
+
+.unpack_raster <- function(packed) {
+  x <- terra::unwrap(packed)
+  if (!attr(packed, "has_values")) x <- terra::rast(x)
+  tables <- attr(packed, "colour_tables")
+  for (band in which(lengths(tables) > 0L)) {
+    # Some versions of terra call the first column "values" and take only "value" back.
+    names(tables[[band]])[[1L]] <- "value"
+    terra::coltab(x, layer = band) <- tables[[band]]
+  }
+  terra::set.names(x, attr(packed, "band_names"))
+  x
+}
+
+# inherits() on an S4 object would attach the package that defines its class.
+.packed_form_of <- function(x) if (is.object(x)) intersect(class(x), names(.PACKED_FORMS))[1L] else NA
+
+.is_pointer <- function(x) {
+  holds_pointer <- function(slot) typeof(slot) == "externalptr" || (isS4(slot) && any(startsWith(class(slot), "Rcpp_")))
+  typeof(x) == "externalptr" || (isS4(x) && any(vapply(attributes(x), holds_pointer, NA)))
+}
+
+# A walk over a value and everything in its lists, data frames and plain environments. `replace` gives
+# a replacement or NULL; so does the walk. Environments keep their identity and are changed in place,
+# and `on_change` is told the old value.
+.new_walk <- function(replace, on_change = function(env, name, value) NULL) {
+  visited <- new.env()
+
+  walk_list <- function(x) {
+    elements <- unclass(x)
+    changed <- FALSE
+    for (i in which(!vapply(elements, function(element) is.atomic(element) && !is.object(element), NA))) {
+      replacement <- walk(elements[[i]])
+      if (is.null(replacement)) next
+      elements[[i]] <- replacement
+      changed <- TRUE
+    }
+    if (changed) `oldClass<-`(elements, oldClass(x))
+  }
+
+  walk_environment <- function(env) {
+    id <- format(env)
+    if (!is.null(visited[[id]])) return(visited[[id]]$result)
+    visited[[id]] <- list()
+    for (name in Filter(function(name) !bindingIsActive(name, env), names(env))) {
+      value <- .or_else(get(name, envir = env))
+      replacement <- walk(value)
+      if (is.null(replacement)) next
+      visited[[id]] <- list(result = env)
+      if (is.environment(replacement)) next
+      assign(name, replacement, envir = env)
+      on_change(env, name, value)
+    }
+    visited[[id]]$result
+  }
+
+  walk <- function(x) {
+    replace(x) %||% if (typeof(x) == "list" && !inherits(x, c("sfc", "geos_geometry"))) {
+      walk_list(x)
+    } else if (typeof(x) == "environment" && !is.object(x) && !nzchar(environmentName(x))) {
+      walk_environment(x)
+    }
+  }
+  walk
+}
+
+# `pack_all` gives the objects ready for save(), the names of those that hold something packed, and a
+# sentence for each that won't survive, except those named in `quiet`. `restore` undoes what packing
+# changed inside environments.
+.new_packer <- function() {
+  undo <- list()
+  reason <- NULL
+  give_up <- function(why) {
+    reason <<- why
+    NULL
+  }
+
+  pack <- function(x) {
+    form <- .packed_form_of(x)
+    if (is.na(form)) return(if (.is_pointer(x)) give_up("it refers to something outside R's own memory"))
+    tryCatch(
+      structure(.PACKED_FORMS[[form]]$pack(x), tervik_packed = form),
+      error = function(e) give_up(conditionMessage(e))
+    )
+  }
+  walk <- .new_walk(pack, function(env, name, value) {
+    undo[[length(undo) + 1L]] <<- list(env = env, name = name, value = value)
+  })
+
+  pack_all <- function(objects, quiet) {
+    result <- list(objects = objects, names = character(), problems = character())
+    for (i in seq_along(objects)) {
+      name <- names(objects)[[i]]
+      reason <<- NULL
+      packed <- tryCatch(walk(objects[[i]]), error = function(e) give_up(conditionMessage(e)))
+      if (!is.null(packed)) {
+        result$objects[[i]] <- packed
+        result$names <- c(result$names, name)
+      }
+      if (!is.null(reason) && !name %in% quiet) {
+        result$problems <- c(result$problems, sprintf("'%s' will not work after loading: %s.", name, reason))
+      }
+    }
+    result
+  }
+
+  restore <- function() for (old in undo) assign(old$name, old$value, envir = old$env)
+
+  list(pack_all = pack_all, restore = restore)
+}
+
+# An object that can't be turned back, say for a missing package, stays packed and loses nothing.
+.unpack_all <- function(objects, packed_names) {
+  walk <- .new_walk(function(x) {
+    form <- attr(x, "tervik_packed", exact = TRUE)
+    if (!is.null(form)) .PACKED_FORMS[[form]]$unpack(x)
+  })
+  for (name in intersect(packed_names, names(objects))) {
+    tryCatch(
+      objects[[name]] <- walk(objects[[name]]) %||% objects[[name]],
+      error = function(e) .warn_in_console("'", name, "' could not be restored: ", conditionMessage(e))
+    )
+  }
+  objects
+}

@@ -1,0 +1,128 @@
+# Geometry helpers shared by the spatial routes, the raster layers and the project database.
+
+.TERVIK_STRAIGHT_TYPES <- c("POINT", "MULTIPOINT", "LINESTRING", "MULTILINESTRING", "POLYGON", "MULTIPOLYGON")
+
+# The geometries of an sf object, an sfc, one sfg or a geos vector, as an sfc.
+.tervik_as_sfc <- function(x) {
+  if (inherits(x, "sfg")) return(sf::st_sfc(x))
+  if (inherits(x, c("sf", "sfc"))) return(sf::st_geometry(x))
+  if (!inherits(x, "geos_geometry")) stop("Not a spatial object: ", class(x)[1L], call. = FALSE)
+  wkb <- unclass(geos::geos_write_wkb(x, flavor = "iso"))
+  attributes(wkb) <- NULL
+  wkb[lengths(wkb) == 0L] <- list(sf::st_as_binary(sf::st_geometrycollection()))
+  .tervik_wkb_to_sfc(wkb, sf::st_crs(wk::wk_crs(x) %||% NA))
+}
+
+.tervik_wkb_to_sfc <- function(wkb, crs = sf::NA_crs_) {
+  if (length(wkb) == 0L) return(sf::st_sfc(crs = crs))
+  sf::st_as_sfc(structure(wkb, class = "WKB"), crs = crs)
+}
+
+# An sfc from a plain list of geometries, so that its class, extent and empty count are computed afresh.
+.tervik_rebuild_sfc <- function(geometries, crs) {
+  attributes(geometries) <- NULL
+  sf::st_sfc(geometries, crs = crs)
+}
+
+.tervik_geometry_types <- function(geometry) {
+  uniform <- sub("^sfc_", "", class(geometry)[1L])
+  if (inherits(geometry, "sfc") && uniform != "GEOMETRY") return(rep(uniform, length(geometry)))
+  vapply(geometry, function(g) class(g)[2L], "", USE.NAMES = FALSE)
+}
+
+# Which geometries neither GeoJSON, GEOS nor DuckDB can hold as they are.
+.tervik_is_curved <- function(geometry) {
+  types <- .tervik_geometry_types(geometry)
+  curved <- !types %in% .TERVIK_STRAIGHT_TYPES
+  collections <- which(types == "GEOMETRYCOLLECTION")
+  curved[collections] <- vapply(unclass(geometry)[collections], function(g) any(.tervik_is_curved(g)), NA)
+  curved
+}
+
+# The sfc with straight segments in place of its curves; other geometries stay untouched.
+.tervik_straighten <- function(geometry) {
+  curved <- which(.tervik_is_curved(geometry))
+  if (length(curved) == 0L) return(geometry)
+  geometries <- unclass(geometry)
+  geometries[curved] <- .tervik_straighten_list(geometries[curved])
+  .tervik_rebuild_sfc(geometries, sf::st_crs(geometry))
+}
+
+# GDAL leaves the curves inside a collection as they are, so collections go member by member.
+.tervik_straighten_list <- function(geometries) {
+  nested <- .tervik_geometry_types(geometries) == "GEOMETRYCOLLECTION"
+  geometries[nested] <- lapply(geometries[nested], function(collection) {
+    sf::st_geometrycollection(.tervik_straighten_list(unclass(collection)))
+  })
+  if (!all(nested)) geometries[!nested] <- .tervik_gdal_straighten(geometries[!nested])
+  geometries
+}
+
+# st_cast cannot straighten a CURVEPOLYGON; GDAL can, but only from file to file.
+.tervik_gdal_straighten <- function(geometries) {
+  files <- tempfile("tervik-curves-", fileext = c(".csv", ".gpkg"))
+  on.exit(unlink(files))
+  wkt <- vapply(geometries, .tervik_wkt, "", USE.NAMES = FALSE)
+  writeLines(c("position,WKT", sprintf("%d,\"%s\"", seq_along(wkt), wkt)), files[1L])
+  sf::gdal_utils(
+    "vectortranslate", files[1L], files[2L],
+    options = c("-f", "GPKG", "-nlt", "CONVERT_TO_LINEAR", "-select", "position", "-lco", "SPATIAL_INDEX=NO")
+  )
+  straight <- sf::st_geometry(sf::st_read(files[2L], quiet = TRUE, promote_to_multi = FALSE))
+  if (length(straight) != length(geometries)) stop("GDAL could not straighten the curves", call. = FALSE)
+  lapply(straight, .tervik_faces_to_polygons)
+}
+
+.tervik_faces_to_polygons <- function(g) {
+  plain <- c(TRIANGLE = "POLYGON", TIN = "MULTIPOLYGON", POLYHEDRALSURFACE = "MULTIPOLYGON")[class(g)[2L]]
+  if (!is.na(plain)) class(g)[2L] <- plain
+  g
+}
+
+# WKT that reads back to the very same numbers; sf's default is seven digits.
+.tervik_wkt <- function(geometry) {
+  old <- options(OutDec = ".")
+  on.exit(options(old))
+  sf::st_as_text(geometry, digits = 17L)
+}
+
+.tervik_can_be_degrees <- function(box) {
+  !any(abs(as.numeric(box)) > c(360, 90, 360, 90), na.rm = TRUE)
+}
+
+# Coordinates without a CRS pass for degrees as long as they can be degrees.
+.tervik_check_mappable <- function(crs, box) {
+  if (!is.na(crs) || .tervik_can_be_degrees(box)) return(invisible())
+  stop(
+    "The layer has no CRS and its coordinates are not longitude and latitude; ",
+    "assign one with sf::st_set_crs() before mapping it",
+    call. = FALSE
+  )
+}
+
+.tervik_to_lonlat <- function(geometry) {
+  lonlat <- sf::st_crs(4326L)
+  crs <- sf::st_crs(geometry)
+  .tervik_check_mappable(crs, sf::st_bbox(geometry))
+  if (is.na(crs)) return(sf::st_set_crs(geometry, lonlat))
+  if (crs == lonlat) geometry else sf::st_transform(geometry, lonlat)
+}
+
+# Two-dimensional WKT in EPSG:4326 with all digits, curves kept.
+.tervik_lonlat_wkt <- function(x) {
+  .tervik_wkt(.tervik_to_lonlat(sf::st_zm(.tervik_as_sfc(x))))
+}
+
+# "EPSG:4326" where the CRS has an authority's code, else its PROJ text; NA when it has neither.
+.tervik_short_crs <- function(x) {
+  if (inherits(x, "SpatRaster")) {
+    if (!nzchar(terra::crs(x))) return(NA_character_)
+    described <- terra::crs(x, describe = TRUE)
+    id <- c(described$authority, described$code)
+    text <- if (length(id) == 2L && !anyNA(id)) paste(id, collapse = ":") else terra::crs(x, proj = TRUE)
+  } else {
+    crs <- sf::st_crs(x)
+    text <- if (is.na(crs$epsg)) crs$proj4string else paste0("EPSG:", crs$epsg)
+  }
+  if (.is_text(text)) text else NA_character_
+}

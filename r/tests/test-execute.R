@@ -1,0 +1,175 @@
+server <- local_server()
+socket <- server$socket()
+
+# The reply to `code` and the messages that it caused.
+evaluate <- function(code) {
+  socket$drain()
+  reply <- server$execute(code)
+  list(reply = reply, messages = socket$drain())
+}
+
+plots_of <- function(code) vapply(of_type(evaluate(code)$messages, "plot"), `[[`, "", "data")
+
+decode_image <- function(data) jsonlite::base64_dec(sub("^data:image/png;base64,", "", data))
+
+test_that("code is evaluated and printed as at R's own prompt", {
+  cases <- list(
+    c("x <- 1:3; x", "[1] 1 2 3\n"),
+    c("x <- 1", ""),
+    c("", ""),
+    c("NULL", "NULL\n"),
+    c("if (TRUE) {\r\n  1\r\n}\r\n", "[1] 1\n"),
+    c("cat('a'); cat('b\\n'); cat('unfinished')", "ab\nunfinished"),
+    c("'Zürich 東京'", "[1] \"Zürich 東京\"\n"),
+    c("cat('\"\\\\\\t\\001\\n')", "\"\\\t\001\n"),
+    c("cat(rawToChar(as.raw(c(97, 255, 10))))", "a<ff>\n"),
+    c("print.mine <- function(x, ...) cat('mine\\n'); structure(1, class = 'mine')", "mine\n"),
+    c(
+      "setClass('P', list(a = 'numeric')); invisible(setMethod('show', 'P', function(object) cat('P\\n'))); new('P')",
+      "P\n"
+    ),
+    c("capture.output(print(1))", "[1] \"[1] 1\"\n"),
+    c("f <- function() {\n  1 # why\n}\nf", "function() {\n  1 # why\n}\n")
+  )
+  for (case in cases) {
+    result <- evaluate(case[[1L]])
+    expect_equal(result$reply$output, case[[2L]], info = case[[1L]])
+    expect_equal(text_of(result$messages, "stdout"), case[[2L]], info = case[[1L]])
+  }
+})
+
+test_that("output, messages and warnings keep their order, and an error travels in the reply", {
+  result <- evaluate(
+    "cat('a'); message('b'); warning('c'); print(1); cat('d\\n', file = stderr()); stop('e'); print(2)"
+  )
+  console <- Filter(function(message) !is.null(message$text), result$messages)
+  expect_equal(
+    vapply(console, function(message) paste(message$type, message$text), ""),
+    c("stdout a", "stderr b\n", "stderr Warning: c\n", "stdout [1] 1\n", "stderr d\n")
+  )
+  expect_equal(status_of(result$reply), 200L)
+  expect_equal(result$reply[c("success", "error")], list(success = FALSE, error = "e"))
+  aborted <- evaluate("tryCatch(warning('w'), warning = stop)")
+  expect_equal(aborted$reply$error, "Execution was aborted")
+  expect_match(text_of(aborted$messages, "stderr"), "^Error.*w\n$")
+  expect_match(server$execute("print(1); 1 +* 2")$error, "unexpected '\\*'")
+})
+
+test_that("messages are numbered and a reply names the last one it caused", {
+  result <- evaluate("print(1); message('x'); numbered <- 1")
+  numbers <- vapply(result$messages, `[[`, 0L, "seq")
+  expect_equal(diff(numbers), c(1L, 1L))
+  expect_equal(attr(result$reply, "headers")[["x-last-message"]], as.character(max(numbers)))
+  expect_equal(attr(result$reply, "headers")[["access-control-expose-headers"]], "X-Last-Message")
+  expect_null(attr(server$execute("numbered <- 2"), "headers")[["x-last-message"]])
+})
+
+test_that("a flood of output arrives whole, in order and in few messages", {
+  floods <- c(
+    "for (i in 1:5000) cat(i, '\\n', sep = '')",
+    "writeLines(as.character(1:5000))",
+    "cat(1); for (i in 2:5000) cat(paste0('\\n', i)); cat('\\n')"
+  )
+  for (code in floods) {
+    result <- evaluate(code)
+    expect_true(text_of(result$messages, "stdout") == paste0(1:5000, "\n", collapse = ""), info = code)
+    expect_lt(length(result$messages), 1000L)
+  }
+  errors <- evaluate("for (i in 1:1000) cat(i, '\\n', sep = '', file = stderr())")$messages
+  expect_true(text_of(errors, "stderr") == paste0(1:1000, "\n", collapse = ""))
+})
+
+test_that("output arrives while the code runs, and an interrupt ends the code only", {
+  socket$drain()
+  request <- server$post_later("/r/execute", code = "{ cat('one\\n'); cat('two\\n'); repeat Sys.sleep(0.05) }")
+  expect_equal(c(socket$receive()$text, socket$receive()$text), c("one\n", "two\n"))
+  server$process$interrupt()
+  expect_equal(request(), list(success = FALSE, error = "Interrupted"))
+  expect_equal(server$run("1 + 1"), "[1] 2\n")
+})
+
+test_that("the user's own sinks work across runs, and removing ours does no harm", {
+  server$run("sink('sunk.txt')")
+  expect_equal(server$run("print('hidden')"), "")
+  expect_equal(server$run("sink(); print('shown')"), "[1] \"shown\"\n")
+  expect_equal(readLines(file.path(server$home, "sunk.txt")), "[1] \"hidden\"")
+  expect_equal(server$run("sink(); 1; closeAllConnections(); 2"), "[1] 1\n[1] 2\n")
+  expect_equal(server$run("capture.output(message('m'), type = 'message')"), "[1] \"m\"\n")
+})
+
+test_that("the server outlives an emptied or shadowed global environment", {
+  expect_equal(server$run("rm(list = ls(all.names = TRUE)); NULL %||% 2"), "[1] 2\n")
+  server$run("route <- json_response <- paste0 <- c <- function(...) stop('shadowed')")
+  expect_equal(server$run("1 + 1"), "[1] 2\n")
+  expect_true(server$get("/env/list")$success)
+  server$run("rm(route, json_response, paste0, c)")
+  expect_true(server$value("is.function(route)"))
+})
+
+test_that("the server leaves the random numbers alone", {
+  expected <- server$value("set.seed(1); runif(2)")
+  server$run("set.seed(1); first <- runif(1); plot(1)")
+  server$get("/env/list")
+  server$post("/r/plot-preview", code = "plot(runif(3))")
+  expect_equal(server$value("c(first, runif(1))"), expected)
+})
+
+test_that("each page is sent once, and later code adds to the last", {
+  first <- plots_of("plot(1:10)")
+  expect_equal(dim(png::readPNG(decode_image(first)))[1:2], c(600L, 800L))
+  added <- plots_of("lines(10:1)")
+  expect_false(added == first)
+  expect_equal(plots_of("plot(1:10); lines(10:1)"), added)
+
+  counts <- c(
+    "1 + 1" = 0, "plot(1:10); lines(10:1)" = 1, "for (i in 1:3) plot(i)" = 3,
+    "par(mfrow = c(1, 2))" = 0, "plot(1); plot(2)" = 1, "par(mfrow = c(1, 1))" = 0,
+    "png(tempfile()); plot(1); dev.off()" = 0, "abline(h = 2)" = 1,
+    "plot(1); stop('late')" = 1, "dev.off()" = 0, "plot(2); dev.off()" = 1, "local({ plot(3); dev.off() })" = 1,
+    "plot(1); dev.new(); plot(2); dev.off()" = 2, "points(1.2, 1)" = 1,
+    "p <- ggplot2::ggplot(cars, ggplot2::aes(speed, dist)) + ggplot2::geom_point(); p; p" = 2,
+    "ggplot2::ggsave(tempfile(fileext = '.png'), p, width = 3, height = 3)" = 0,
+    "p + ggplot2::aes(x = absent)" = 0, "graphics.off()" = 0
+  )
+  for (code in names(counts)) expect_equal(length(plots_of(code)), counts[[code]], info = code)
+})
+
+test_that("plots go on after an error inside a drawing call", {
+  expected <- plots_of("plot(1:10); lines(10:1)")
+  server$execute("plot(1:10); lines(1:10, col = 'no colour')")
+  expect_equal(plots_of("lines(10:1)"), expected)
+  server$run("try(plot(1, col = 'no colour'))")
+  expect_equal(plots_of("plot(1:10); lines(10:1)"), expected)
+  server$execute("par(mar = rep(50, 4)); plot(1)")
+  expect_equal(plots_of("par(mar = c(5.1, 4.1, 4.1, 2.1)); plot(1:10); lines(10:1)"), expected)
+  expect_equal(server$value("length(dev.list())"), 1L)
+})
+
+test_that("the current plot is exported at the asked size, and a preview leaves it alone", {
+  export <- function(format, width = 2100, height = 1500) {
+    server$post("/r/plot/export", format = format, widthPx = width, heightPx = height, dpi = 300)
+  }
+  server$run("plot(1:10)")
+  picture <- export("png")$data
+  expect_false(grepl("\n", picture))
+  expect_equal(dim(png::readPNG(decode_image(picture)))[1:2], c(1500L, 2100L))
+  expect_equal(decode_image(export("jpg")$data)[1:2], as.raw(c(0xff, 0xd8)))
+  expect_length(grepRaw("MediaBox \\[ ?0 0 504 360 ?\\]", decode_image(export("pdf")$data)), 1L)
+  expect_match(export("png", 20, 20)$error, "margins|graphics state")
+  expect_equal(export("gif")$error, "Unknown format: gif")
+
+  socket$drain()
+  code <- "message('m'); draft <- cars; ggplot2::ggplot(draft, ggplot2::aes(speed)) + ggplot2::geom_histogram()"
+  expect_match(server$post("/r/plot-preview", code = code)$data, "^data:image/png;base64,")
+  expect_equal(server$post("/r/plot-preview", code = "stop('no')")$error, "no")
+  expect_length(socket$drain(), 0L)
+  expect_false(server$value("exists('draft')"))
+  expect_equal(export("png")$data, picture)
+  expect_length(plots_of("lines(10:1)"), 1L)
+})
+
+test_that("assigning by reference in a data.table prints nothing", {
+  skip_if_not_installed("data.table")
+  expect_equal(server$run("table <- data.table::data.table(a = 1); table[, b := 2]"), "")
+  expect_match(server$run("table"), "a +b")
+})

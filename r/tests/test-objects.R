@@ -1,0 +1,169 @@
+server <- local_server()
+
+chunk <- function(kind, path, ..., env = ".GlobalEnv") {
+  server$post(paste0("/object/", kind), name = "row", envName = env, accessPath = path, ...)
+}
+
+selected <- function(code, source = "df", env = ".GlobalEnv") {
+  reply <- server$post("/selection/query", code = code, sourceName = source, sourceEnv = env)
+  reply$error %||% reply$rowIndices
+}
+
+test_that("access paths reach nested elements and are never evaluated", {
+  server$run(
+    "`my list` <- list(`a b` = list(0, data.frame(value = 7))); e <- list2env(list(inner = list2env(list(v = 8))))"
+  )
+  server$run("`my data` <- 9")
+  expect_equal(chunk("vector", '`my list`$`a b`[[2]][["value"]]')$values, list("7"))
+  expect_equal(chunk("vector", "v", env = "e$inner")$values, list("8"))
+  expect_equal(server$post("/object/vector", name = "my data")$values, list("9"))
+  for (path in c("`my list`$a", "`my list`[[2]]", "iris", "`my list`[[{ran <- 1}]]", "(ran <- 1)")) {
+    expect_failure_reply(chunk("vector", path), 200L, "not found")
+  }
+  expect_false(server$value("exists('ran')"))
+  expect_failure_reply(chunk("dataframe", "`my data`"), 200L, "Not a data frame")
+})
+
+test_that("cells show their values exactly", {
+  cases <- list(
+    "c(1/3, 1e5, 1e-7, 123456789.125, NA, NaN, -Inf, -0)" =
+      c("0.333333333333333", "100000", "0.0000001", "123456789.125", "NA", "NaN", "-Inf", "0"),
+    "c(100000L, NA)" = c("100000", "NA"),
+    "c(' a\"b ', 'ü', NA)" = c(" a\"b ", "ü", "NA"),
+    "factor(c('u', NA))" = c("u", "NA"),
+    "c(TRUE, NA)" = c("TRUE", "NA"),
+    "as.Date(c('2024-02-29', NA))" = c("2024-02-29", "NA"),
+    "as.POSIXct(c('2024-01-01', NA), tz = 'Pacific/Auckland')" = c("2024-01-01 00:00:00", "NA"),
+    "as.difftime(1.5, units = 'hours')" = "1.5",
+    "list(1:2, NULL, cars)" = c("1, 2", "NULL", "<data.frame>"),
+    "sf::st_as_sfc(c('POINT (1 2)', 'POINT EMPTY', 'POLYGON ((0 0, 1 0, 1 1, 0 0))', 'POLYGON EMPTY'))" =
+      c("POINT (1 2)", "NA", "POLYGON ((0 0, 1 0, 1 1, ...", "NA")
+  )
+  server$run("options(OutDec = ',', scipen = -5, digits = 3)")
+  for (code in names(cases)) {
+    server$run(paste("v <-", code))
+    expect_equal(unlist(chunk("vector", "v")$values), cases[[code]], info = code)
+  }
+  server$run("options(OutDec = '.', scipen = 0, digits = 7)")
+})
+
+test_that("chunks are cut at the end and stay arrays", {
+  server$run(
+    "df <- data.frame(n = 1:3); m <- matrix(c(1:5, NA), 3); odd <- df; odd$m <- m; odd$d <- data.frame(a = 4:6, b = 'x')"
+  )
+  expect_equal(chunk("dataframe", "df", offset = 2)[-1L], list(
+    columns = list(list(name = "n", type = "integer")), rows = list(list("3")), totalRows = 3,
+    classes = list("data.frame"), sfColumn = NULL
+  ))
+  expect_equal(chunk("dataframe", "df", limit = 0)$rows, list())
+  expect_equal(chunk("dataframe", "df", offset = 9)$rows, list())
+  expect_equal(chunk("dataframe", "odd", limit = 1)$rows, list(list("1", "1, 4", "4, x")))
+  expect_equal(chunk("dataframe", "odd", limit = 0)$rows, list())
+  expect_equal(
+    chunk("matrix", "m", offset = 2)[-1L], list(nrow = 3, ncol = 2, type = "integer", rows = list(list("3", "NA")))
+  )
+  expect_equal(
+    chunk("vector", 'df[["n"]]', offset = 1, limit = 1)[-1L],
+    list(values = list("2"), type = "integer", totalLength = 3)
+  )
+})
+
+test_that("a function's source keeps its comments, and its arguments their defaults", {
+  source <- "function(a, b = c(1, 'x'), ...) {\n  a # why\n}"
+  server$run(paste("tools <- list(f =", source, "); f <- tools$f"))
+  expect_equal(chunk("function", "tools$f")$source, source)
+  expect_type(eval(str2lang(chunk("function", "sd", env = "package:stats")$source)), "closure")
+  expect_equal(server$post("/object/formals", name = "f")$args, list(
+    list(name = "a", default = ""), list(name = "b", default = 'c(1, "x")'), list(name = "...", default = "")
+  ))
+  expect_equal(field(server$post("/object/formals", name = "sum")$args, "name"), c("...", "na.rm"))
+  expect_equal(field(server$post("/object/formals", name = "file_ext", package = "tools")$args, "name"), "x")
+  expect_equal(server$post("/object/formals", name = "Sys.time")$args, list())
+})
+
+test_that("spatial objects are listed, and given in longitude and latitude", {
+  server$post("/session/reset")
+  expect_equal(server$get("/spatial/list")$objects, list())
+  server$run(c(
+    "points <- sf::st_as_sfc(c('POINT (174.123456789 -36.5)', 'POINT EMPTY', 'POINT (175 -37)'), crs = 4326)",
+    "layer <- sf::st_transform(sf::st_sf(n = c(1.123456789, NA, 3), geom = points), 2193)",
+    "`my env` <- list2env(list(elev = terra::rast(volcano, crs = 'EPSG:2193')))",
+    "arc <- sf::st_as_sfc('CIRCULARSTRING (0 0, 1.123456789 1, 2 0)', crs = 4326)"
+  ))
+  objects <- server$get("/spatial/list")$objects
+  expect_equal(field(objects, "name"), c("arc", "layer", "points", "elev"))
+  expect_equal(objects[[2L]], list(
+    name = "layer", envName = ".GlobalEnv", class = "sf", geometryType = "POINT", nFeatures = 3, crs = "EPSG:2193",
+    sfColumn = "geom"
+  ))
+  expect_equal(
+    objects[[4L]][-1L],
+    list(envName = "`my env`", class = "SpatRaster", nBands = 1, dims = list(87, 61), crs = "EPSG:2193")
+  )
+
+  features <- function(name) jsonlite::parse_json(server$post("/spatial/geojson", name = name)$geojson)$features
+  layer <- features("layer")
+  expect_equal(unlist(layer[[1L]]$geometry$coordinates), c(174.123456789, -36.5), tolerance = 1e-12)
+  expect_equal(layer[[1L]]$properties, list(n = 1.123456789))
+  expect_equal(layer[[2L]][c("properties", "geometry")], list(properties = list(n = NULL), geometry = NULL))
+  expect_equal(features("arc")[[1L]]$geometry$type, "LineString")
+
+  expect_match(server$post("/spatial/wkt", name = "arc", row = 0)$wkt, "^CIRCULARSTRING \\(0 0, 1.12345678[89]")
+  expect_match(server$post("/spatial/wkt", name = "layer", row = 2, column = "geom")$wkt, "^POINT \\(17[45]")
+  expect_failure_reply(server$post("/spatial/wkt", name = "layer", row = 3), 200L, "out of range")
+})
+
+test_that("geos geometries work alone and as a column", {
+  skip_if_not_installed("geos")
+  server$run("g <- geos::as_geos_geometry(c('POINT (1 2)', NA), crs = 4326); table <- data.frame(id = 1:2, g = g)")
+  info <- Find(function(object) object$name == "g", server$get("/spatial/list")$objects)
+  expect_equal(info[-(1:2)], list(class = "geos_geometry", geometryType = "POINT", nFeatures = 2, crs = "EPSG:4326"))
+  expect_equal(chunk("dataframe", "table")$rows, list(list("1", "POINT (1 2)"), list("2", "NA")))
+  feature <- jsonlite::parse_json(server$post("/spatial/geojson", name = "table")$geojson)$features[[1L]]
+  expect_equal(list(feature$properties, feature$geometry$coordinates), list(list(id = 1), list(1, 2)))
+  expect_equal(server$post("/spatial/wkt", name = "table", row = 0)$wkt, "POINT (1 2)")
+})
+
+test_that("a selection query gives source positions and leaves the source alone", {
+  server$run(c(
+    "df <- data.frame(k = c('a', 'b', 'a', 'c'), x = c(1, 5, 1, 3)); tb <- dplyr::as_tibble(df); other <- df[2, ]",
+    "e <- list2env(list(l = list(df = df)), parent = emptyenv()); before <- df",
+    "layer <- sf::st_as_sf(cbind(df, y = 0), coords = c('x', 'y')); zone <- sf::st_buffer(layer[4, ], 0.5)"
+  ))
+  cases <- list(
+    list("dplyr::filter(df, x > 1)", list(1, 3)),
+    list("dplyr::filter(df, x > 9)", list()),
+    list("dplyr::distinct(df)", list(0, 1, 3)),
+    list("df |>\n  dplyr::arrange(-x) |>\n  dplyr::slice(c(2, 2))", list(3)),
+    list("df[df$x > 1, 'k', drop = FALSE]", list(1, 3)),
+    list("dplyr::distinct(tb, k, .keep_all = TRUE)", list(0, 1, 3), "tb"),
+    list("dplyr::anti_join(l$df, other)", list(0, 2, 3), "l$df", "e"),
+    list("dplyr::slice_max(e$l$df, x, n = 1)", list(1), "e$l$df"),
+    list("sf::st_filter(tervik_linearize(layer), zone)", list(3), "layer"),
+    list("dplyr::distinct(layer)", list(0, 1, 3), "layer")
+  )
+  for (case in cases) expect_equal(do.call(selected, case[-2L]), case[[2L]], info = case[[1L]])
+  expect_match(selected("tb[tb$x > 1, 'k']", "tb"), "can't be traced")
+  expect_match(selected("dplyr::filter(df, absent)"), "absent")
+  expect_true(server$value("identical(df, before) && identical(e$l$df, before)"))
+})
+
+test_that("tervik_linearize straightens curves and nothing else", {
+  server$run(c(
+    "wkt <- c('POINT (1 2)', 'CURVEPOLYGON (CIRCULARSTRING (0 0, 2 0, 0 0))')",
+    "straight <- tervik_linearize(sf::st_sf(id = 1:2, shape = sf::st_as_sfc(wkt, crs = 2193)))"
+  ))
+  expect_equal(server$value("list(names(straight), sf::st_crs(straight)$epsg)"), list(c("id", "shape"), 2193L))
+  expect_equal(server$value("as.numeric(sf::st_area(straight))"), c(0, pi), tolerance = 0.01)
+  expect_true(server$value("identical(tervik_linearize(cars), cars)"))
+})
+
+test_that("tervik_calc_crs picks the UTM zone of geographic data", {
+  epsg_for <- function(wkt, crs = 4326) {
+    server$value(sprintf("tervik_calc_crs(sf::st_sf(g = sf::st_as_sfc(%s, crs = %d)))$epsg", deparse1(wkt), crs))
+  }
+  expect_equal(epsg_for(c("POINT (8.5 47.4)", "POINT EMPTY")), 32632L)
+  expect_equal(epsg_for("POLYGON ((174 -37, 176 -37, 176 -36, 174 -37))"), 32760L)
+  expect_equal(epsg_for(c("POINT (177 -17)", "POINT (-179 -17)")), 32760L)
+  expect_equal(epsg_for("POINT (1750000 5900000)", 2193), 2193L)
+})

@@ -1,0 +1,107 @@
+folder <- local_folder()
+in_folder <- function(name) file.path(folder, name)
+
+# Stands in for Kaggle in a process of its own: one archive behind basic authentication, and a page
+# that is no archive. Every request is noted in "requests.txt".
+serve_kaggle <- function(folder, port) {
+  setwd(folder)
+  httpuv::startServer("127.0.0.1", port, list(call = function(req) {
+    cat(req$PATH_INFO, "\n", file = "requests.txt", append = TRUE)
+    allowed <- identical(req$HTTP_AUTHORIZATION, paste("Basic", jsonlite::base64_enc("ada:secret")))
+    is_archive <- req$PATH_INFO == "/api/v1/datasets/download/ada/my-data"
+    body <- if (is_archive) readBin("data.zip", "raw", 1e5) else "<html>Sign in</html>"
+    list(status = if (allowed) 200L else 401L, headers = list("Content-Type" = "application/zip"), body = body)
+  }))
+  file.create("requests.txt")
+  repeat httpuv::service()
+}
+
+kaggle_port <- httpuv::randomPort(20000L, 30000L)
+kaggle <- callr::r_bg(serve_kaggle, list(folder, kaggle_port))
+withr::defer(kaggle$kill())
+server <- local_server(env = c(TERVIK_KAGGLE = paste0("http://127.0.0.1:", kaggle_port), no_proxy = "127.0.0.1"))
+
+preview <- function(name, format, ...) server$post("/data/preview", file_path = in_folder(name), format = format, ...)
+
+types_of <- function(reply) structure(field(reply$result$columns, "type"), names = field(reply$result$columns, "name"))
+
+table <- data.frame(place = c("Zürich", "Bern"), height = c(408.5, 540), day = as.Date("2024-01-01"))
+table_types <- c(place = "character", height = "numeric", day = "Date")
+
+test_that("text files are read with their separator, header and encoding", {
+  writeLines(c("a note", "n;ok", "1;TRUE"), in_folder("a.csv"))
+  expect_equal(types_of(preview("a.csv", "csv", sep = ";", skip = 1)), c(n = "integer", ok = "logical"))
+  expect_equal(
+    types_of(preview("a.csv", "txt", sep = ";", skip = 2, header = FALSE)), c(V1 = "integer", V2 = "logical")
+  )
+  expect_equal(types_of(preview("a.csv", "tsv", sep = ";", skip = 1)), c(n.ok = "character"))
+
+  writeBin(iconv("\ufeffHöhe,Ort\n1.5,Zürich\n", "UTF-8", "UTF-16LE", toRaw = TRUE)[[1L]], in_folder("wide.csv"))
+  expect_equal(unname(types_of(preview("wide.csv", "csv", encoding = "UTF-16"))), c("numeric", "character"))
+  expect_equal(preview("wide.csv", "csv", encoding = "UTF-16LE")$result$columns[[1L]]$name, "Höhe")
+
+  writeLines('[{"only": 1.5}]', in_folder("a.json"))
+  expect_equal(
+    preview("a.json", "json_tabular")$result,
+    list(columns = list(list(name = "only", type = "numeric")), is_spatial = FALSE, sheet_names = list())
+  )
+  expect_failure_reply(preview("a.csv", "raster"), 500L, "^Unknown format: raster$")
+  expect_failure_reply(preview("absent.csv", "csv"), 500L, "No such file")
+})
+
+expect_workbook <- function(name, format) {
+  first <- preview(name, format, sheet = "")
+  expect_equal(types_of(first), table_types)
+  expect_equal(first$result$sheet_names, list("places", "cars"))
+  expect_equal(types_of(preview(name, format, sheet = "cars")), c(speed = "numeric", dist = "numeric"))
+}
+
+test_that("an Excel workbook gives real types and its sheets", {
+  skip_if_not_installed("writexl")
+  writexl::write_xlsx(list(places = table, cars = cars), in_folder("a.xlsx"))
+  expect_workbook("a.xlsx", "excel")
+})
+
+test_that("an ODS workbook gives real types and its sheets", {
+  skip_if_not_installed("readODS")
+  readODS::write_ods(list(places = table, cars = cars), in_folder("a.ods"))
+  expect_workbook("a.ods", "ods")
+})
+
+test_that("statistics and spatial files give their columns", {
+  writers <- list(sas = haven::write_sas, spss = haven::write_sav, stata = haven::write_dta)
+  files <- c(sas = "a.sas7bdat", spss = "a.sav", stata = "a.dta")
+  for (format in names(files)) {
+    suppressWarnings(writers[[format]](table, in_folder(files[[format]])))
+    expect_equal(types_of(preview(files[[format]], format)), table_types, info = format)
+  }
+
+  layer <- sf::st_sf(Name = "a", geometry = sf::st_as_sfc("POINT (1 2)", crs = 4326))
+  files <- c(geojson = "a.geojson", shapefile = "a.shp", kml = "a.kml", spatial = "a.gpkg")
+  for (format in names(files)) {
+    sf::st_write(layer, in_folder(files[[format]]), quiet = TRUE)
+    reply <- preview(files[[format]], format)
+    expect_true(reply$result$is_spatial)
+    expect_equal(unname(types_of(reply)[c(1L, length(reply$result$columns))]), c("character", "sf"), info = format)
+  }
+})
+
+test_that("a Kaggle archive is downloaded once, and a failed download is not kept", {
+  # A workbook is a ZIP archive that needs no zip program.
+  file.copy(readxl::readxl_example("datasets.xlsx"), in_folder("data.zip"))
+  entries <- utils::unzip(in_folder("data.zip"), list = TRUE)
+  entries <- entries[entries$Length > 0, ]
+  wait_until(function() file.exists(in_folder("requests.txt")), "the Kaggle stand-in")
+  files <- function(ref, key = "secret") server$post("/kaggle/files", ref = ref, username = "ada", apiKey = key)
+
+  expect_failure_reply(files("ada/my-data", ""), 500L, "^ref, username and apiKey are required$")
+  expect_failure_reply(files("ada/my-data", "wrong"), 200L, "401")
+  expect_failure_reply(files("ada/page"), 200L, "cannot be opened")
+  expect_length(server$value("list.files(tempdir(), 'kaggle', all.files = TRUE)"), 0L)
+
+  for (i in 1:2) reply <- files("ada/my-data")
+  expect_equal(field(reply$files, "name"), entries$Name)
+  expect_equal(field(reply$files, "totalBytes"), entries$Length)
+  expect_equal(basename(reply$zipPath), ".kaggle_ada_my_data.zip")
+  expect_length(readLines(in_folder("requests.txt")), 3L)
+})

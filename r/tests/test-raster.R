@@ -1,0 +1,160 @@
+server <- local_server()
+server$run("
+  at_auckland <- function(values) {
+    terra::rast(values, extent = terra::ext(1756000, 1756610, 5917000, 5917870), crs = 'EPSG:2193')
+  }
+  # Covers tile 4/8/7 exactly; `...` are the bands, each a value for the left half and one for the right.
+  halves <- function(..., file = FALSE, options = list(datatype = 'INT1U', NAflag = NA)) {
+    side <- 20037508.342789244 / 8
+    values <- sapply(list(...), function(band) rep(rep(band, each = 8), 16))
+    r <- terra::rast(nrows = 16, ncols = 16, nlyrs = ncol(values), extent = terra::ext(0, side, 0, side), crs = 'EPSG:3857', vals = values)
+    if (file) terra::writeRaster(r, tempfile(fileext = '.tif'), wopt = options) else r
+  }
+")
+
+register <- function(name, id, ...) succeeded(server$post("/raster/register", name = name, layerId = id, symbology = list(...)))
+
+tile_path <- function(layer, tile) sub("{z}/{x}/{y}", paste(tile, collapse = "/"), layer$tileUrl, fixed = TRUE)
+
+tile <- function(layer, tile = c(4, 8, 7)) {
+  reply <- server$request("GET", tile_path(layer, tile), token = NULL)
+  if (reply$status != 200L) stop("The tile has status ", reply$status)
+  round(png::readPNG(reply$body) * 255)
+}
+
+# The colours in the middle of a tile's left and right half; "none" where it is transparent.
+sides <- function(layer) {
+  pixels <- tile(layer)[128, c(64, 192), ]
+  ifelse(pixels[, 4] == 0, "none", paste0(grDevices::rgb(pixels[, 1:3], maxColorValue = 255), ifelse(pixels[, 4] == 255, "", " faded")))
+}
+
+show <- function(code, ...) {
+  server$run(paste("shown <-", code))
+  sides(register("shown", "shown", ...))
+}
+
+as_is <- list(type = "custom", min = list(0), max = list(255))
+greys <- list(list(position = 1, color = "white"), list(position = 0, color = "#000000"))
+
+test_that("tiles show the raster where it is, and a restyle ends the old addresses", {
+  server$run("hill <- at_auckland(volcano)")
+  first <- register("hill", "hill", colormap = greys, stretch = list(type = "minmax"))
+  expect_equal(first[c("version", "maxzoom", "stretch")], list(version = 1, maxzoom = 14, stretch = list(lo = list(94), hi = list(195))))
+
+  summit <- server$value("c(terra::project(terra::xyFromCell(hill, which.max(hill[])), 'EPSG:2193', 'EPSG:4326'))")
+  place <- c(summit[1] / 360 + 0.5, 0.5 - asinh(tan(summit[2] * pi / 180)) / (2 * pi)) * 2^15
+  pixel <- ceiling(place %% 1 * 256)
+  expect_equal(tile(first, c(15, floor(place)))[pixel[2], pixel[1], ], rep(255, 4), tolerance = 0.02)
+  expect_true(all(tile(first, c(15, 0, 0)) == 0))
+  expect_equal(server$post("/raster/value", name = "hill", lng = summit[1] - 360, lat = summit[2])$bands[[1]]$value, "195")
+  expect_equal(server$post("/raster/value", name = "hill", lng = 0, lat = 0)$bands, list(list(name = "lyr.1", value = NULL)))
+
+  warped <- "file.mtime(.tervik_env$raster_layers$hill$warped_path)"
+  before <- server$value(warped)
+  expect_equal(register("hill", "hill")$version, 2)
+  expect_identical(server$value(warped), before)
+  expect_equal(server$request("GET", tile_path(first, c(15, floor(place))))$status, 404L)
+})
+
+test_that("a raster that changed or vanished loses its layer, and its addresses are never used again", {
+  socket <- server$socket()
+  dropped <- function(code) {
+    socket$drain()
+    server$run(code)
+    unlist(lapply(of_type(socket$drain(), "raster_layer_invalidated"), function(message) message$data$layerId))
+  }
+  server$run("r <- at_auckland(volcano)")
+  changes <- c("r <- r * 2", "r[2] <- 0", "r <- halves(1:2, 3:4, file = TRUE)", "r <- r[[2:1]]", "terra::NAflag(r) <- 1", "rm(r)")
+  for (i in seq_along(changes)) {
+    expect_equal(register("r", "changing")$version, i)
+    expect_null(dropped("other <- 1"))
+    expect_equal(dropped(changes[i]), "changing", label = changes[i])
+  }
+  expect_false(server$value("file.exists(file.path(.tervik_raster_dir(), 'changing.tif'))"))
+})
+
+test_that("the map shows what the object holds, not what its file holds", {
+  rgb <- function(code, ...) show(code, mode = "rgb", bands = 1:3, stretch = as_is, ...)
+  server$run("image <- halves(c(255, 10), c(255, 20), c(255, 30), file = TRUE)")
+  expect_equal(rgb("image"), c("#FFFFFF", "#0A141E"))
+  expect_equal(rgb("image[[3:1]]"), c("#FFFFFF", "#1E140A"))
+  expect_equal(rgb("terra::`NAflag<-`(terra::deepcopy(image), value = 255)"), c("none", "#0A141E"))
+  expect_equal(rgb("terra::shift(image, dx = terra::xmax(image) / 2)"), c("none", "#FFFFFF"))
+  expect_equal(rgb("terra::`scoff<-`(image, value = cbind(rep(2, 3), 0))"), c("#FFFFFF", "#14283C"))
+
+  expect_equal(rgb("halves(c(9, 9), c(NA, 9), c(9, 9))"), c("none", "#090909"))
+  expect_equal(rgb("halves(c(9, 9), c(NA, 9), c(9, 9))", nodataTransparent = FALSE), c("#090009", "#090909"))
+  expect_equal(rgb("halves(c(9, 9), c(NA, 9), c(9, 9), file = TRUE, options = list(datatype = 'INT1U'))"), c("none", "#090909"))
+  expect_equal(rgb("halves(c(9, 9), c(9, 9), c(9, 9), c(0, 80), file = TRUE)"), c("#090909", "#090909"))
+  expect_equal(rgb("halves(c(9, 9), c(9, 9), c(9, 9), c(0, 255), file = TRUE)"), c("none", "#090909"))
+  expect_equal(rgb("halves(c(9, 999), file = TRUE, options = list(datatype = 'INT2U', NAflag = NA))"), c("#090909", "#FFFFFF"))
+})
+
+test_that("categories keep their colours and their values", {
+  server$run("
+    cover <- halves(c(1, 5))
+    levels(cover) <- data.frame(id = c(1, 5), cover = c('forest', 'water'))
+    terra::coltab(cover) <- data.frame(value = 1, color = '#00FF00')
+  ")
+  expect_equal(show("cover", mode = "categorical"), c("#00FF00", "#8B949E"))
+  expect_equal(show("cover", mode = "categorical", categories = list(list(value = 5, color = "blue"))), c("none", "#0000FF"))
+  expect_equal(server$post("/raster/value", name = "cover", lng = 20, lat = 10)$bands, list(list(name = "cover", value = "water")))
+
+  server$run("codes <- at_auckland(volcano %/% 50 * 10)")
+  register("codes", "codes")
+  register("codes", "codes", mode = "categorical")
+  expect_equal(server$value("terra::unique(.tervik_env$raster_layers$codes$warped[[1]])[[1]]"), c(10, 20, 30))
+})
+
+test_that("rasters of the whole globe fill the map", {
+  for (west in c(-180, 0)) {
+    server$run(sprintf("world <- terra::rast(xmin = %d, xmax = %d, ymin = -90, ymax = 90, crs = 'EPSG:4326', vals = 1)", west, west + 360))
+    layer <- register("world", "world")
+    expect_equal(unlist(layer$bounds4326), c(-180, -90, 180, 90))
+    expect_true(all(tile(layer, c(0, 0, 0))[, , 4] == 255))
+    expect_equal(server$post("/raster/value", name = "world", lng = -100, lat = 0)$bands[[1]]$value, "1")
+  }
+})
+
+test_that("statistics, stretches and histograms come from the cells", {
+  server$run("two <- c(terra::rast(matrix(0:100, 1), crs = 'EPSG:3857'), terra::rast(matrix(NA_real_, 1, 101), crs = 'EPSG:3857'))")
+  limits <- function(...) unlist(register("two", "two", stretch = list(...))$stretch, use.names = FALSE)
+  expect_equal(limits(), c(2, 98))
+  expect_equal(limits(type = "percent", pLow = 5, pHigh = 90), c(5, 90))
+  expect_equal(limits(type = "stddev", nStd = 1), 50 + c(-1, 1) * sd(0:100))
+  expect_equal(limits(type = "custom", min = list(NULL), max = list(7)), c(0, 7))
+
+  info <- server$post("/raster/info", name = "two")
+  expect_equal(info[c("crs", "dtype", "approx")], list(crs = "EPSG:3857", dtype = "FLT8S", approx = FALSE))
+  expect_equal(unlist(info$bands[[2]][c("min", "max", "sd")]), c(min = 0, max = 0, sd = 0))
+  expect_equal(sum(unlist(server$post("/raster/histogram", name = "two", bins = 2)$counts)), 101)
+  expect_equal(server$post("/raster/histogram", name = "two", band = 9)$counts, list())
+
+  server$run("declaring <- halves(1:2, file = TRUE, options = list(datatype = 'INT2S', NAflag = -9999))")
+  expect_equal(server$post("/raster/info", name = "declaring")$nodata, -9999)
+  server$run("large <- terra::rast(nrows = 400, ncols = 400, vals = 1)")
+  expect_equal(sum(unlist(server$post("/raster/histogram", name = "large")$counts)), 1e5)
+})
+
+test_that("bad requests say what is wrong", {
+  server$run("bare <- terra::rast(volcano); fine <- halves(1:2)")
+  expect_equal(server$post("/raster/info")$error, "name is required")
+  expect_equal(server$post("/raster/register", name = "cars")$error, "'cars' is not a SpatRaster")
+  expect_match(server$post("/raster/register", name = "bare")$error, "'bare' has no CRS")
+  server$run("site <- terra::rast(volcano, crs = 'LOCAL_CS[\"site\", UNIT[\"metre\", 1]]')")
+  expect_equal(server$post("/raster/register", name = "site")$error, "Could not project the raster extent to EPSG:3857")
+  expect_equal(server$post("/raster/value", name = "fine", lng = "1", lat = 1)$error, "lng/lat are required")
+  expect_match(register("fine", "../up")$layerId, "^rl_[0-9]+_[0-9]+$")
+})
+
+test_that("the cache drops the tile stored first", {
+  kept <- server$value("{
+    for (i in 1:512) .tervik_tile_cache_put(paste0('a|', i), as.raw(1))
+    .tervik_tile_cache_put('a|1', as.raw(2))
+    .tervik_tile_cache_put('ab|1', as.raw(3))
+    full <- lapply(c('a|1', 'a|2'), .tervik_tile_cache_get)
+    .tervik_tile_cache_evict('a|')
+    list(full, ls(.tervik_env$raster_tile_cache))
+  }")
+  expect_equal(kept, list(list(NULL, as.raw(1)), "ab|1"))
+})

@@ -1,0 +1,123 @@
+server <- local_server()
+
+in_home <- function(name) file.path(server$home, name)
+
+saved_names <- function(file) sort(load(file, new.env()), method = "radix")
+
+start_with <- function(...) {
+  server$post("/session/reset")
+  server$run(c(...))
+}
+
+test_that("tables, layers, rasters and geos geometries come back in a new process", {
+  skip_if_not_installed("geos")
+  start_with(
+    "frame <- iris; layer <- sf::st_as_sf(cars, coords = 1:2, crs = 4326)",
+    "elev <- terra::rast(volcano, crs = 'EPSG:2193'); names(elev) <- \"Maunga's height\"",
+    "classes <- terra::rast(matrix(0:3, 2))",
+    "terra::coltab(classes) <- data.frame(0:3, c('red', 'blue', 'gray', 'gold'))",
+    "blank <- terra::rast(nrows = 2, ncols = 2); box <- terra::ext(elev)",
+    "points <- geos::as_geos_geometry(c('POINT (174.123456789012 -36.5)', NA), crs = 'EPSG:4326')",
+    "nested <- list(deep = list(terra::vect(layer)), table = data.frame(id = 1:2, g = points))",
+    "e <- new.env(); e$elev <- elev; e$self <- e"
+  )
+  describe <- c(
+    "list(frame, layer, terra::values(elev), terra::crs(elev), unname(terra::coltab(classes)[[1]]),",
+    "terra::hasValues(blank), box[1:4],",
+    "geos::geos_write_wkt(points), attr(points, 'crs'), terra::geom(nested$deep[[1]]), class(nested$table),",
+    "geos::geos_x(nested$table$g), terra::values(e$self$elev), identical(e, e$self))"
+  )
+  before <- server$value(describe)
+  socket <- server$socket()
+  socket$drain()
+  expect_true(server$post("/env/save", filePath = in_home("tervik-env-1.RData"), excludeSystem = TRUE)$success)
+  expect_length(socket$drain(), 0L)
+  expect_identical(server$value(describe), before)
+  expect_equal(format(file.mode(in_home("tervik-env-1.RData"))), "600")
+
+  server$restart()
+  loaded <- server$post("/env/load", filePath = in_home("tervik-env-1.RData"))
+  expect_setequal(
+    unlist(loaded$rdataLoadedNames), c("frame", "layer", "elev", "classes", "blank", "box", "points", "nested", "e")
+  )
+  expect_identical(server$value(describe), before)
+
+  server$post("/env/create", name = "second")
+  expect_true(server$post("/env/load", filePath = in_home("tervik-env-1.RData"), envName = "second")$success)
+  expect_equal(server$value("terra::values(second$elev)"), before[[3L]])
+  expect_true(server$get("/env/list")$success)
+})
+
+test_that("what can't be saved, and what a namesake displaces, is named", {
+  socket <- server$socket()
+  start_with(
+    "x <- 'global'; e <- list2env(list(x = 'inner')); pointer <- list(new('externalptr'))",
+    "big <- terra::writeRaster(terra::rast(volcano), tempfile(fileext = '.tif')); terra::terraOptions(todisk = TRUE)"
+  )
+  socket$drain()
+  server$post("/env/save", filePath = in_home("two.RData"), envNames = list(".GlobalEnv", "e"), excludeSystem = TRUE)
+  server$run("terra::terraOptions(todisk = FALSE)")
+  warnings <- text_of(socket$drain(), "stderr")
+  expect_match(warnings, "'x' of .GlobalEnv was left out")
+  expect_match(warnings, "'pointer' will not work")
+  expect_match(warnings, "'big' will not work after loading: it is too large")
+  saved <- new.env()
+  load(in_home("two.RData"), saved)
+  expect_equal(saved$x, "inner")
+})
+
+test_that("the server's functions are neither saved with a project nor replaced by a file", {
+  start_with("route <- 'A1'; map_type <- function() 'mine'; .hidden <- 1")
+  server$post("/env/save", filePath = in_home("own.RData"), excludeSystem = TRUE)
+  expect_equal(saved_names(in_home("own.RData")), c(".tervik_save_meta", "map_type", "route"))
+
+  tervik_linearize <- function(x) stop("old")
+  save(tervik_linearize, file = in_home("old.RData"))
+  server$post("/session/reset")
+  expect_equal(server$post("/env/load", filePath = in_home("old.RData"))$rdataLoadedNames, list())
+  server$post("/env/load", filePath = in_home("own.RData"))
+  expect_equal(server$value("list(route, map_type(), tervik_linearize(1))"), list("A1", "mine", 1))
+})
+
+test_that("a saved package is attached again, or its copy stands in", {
+  socket <- server$socket()
+  start_with("a <- 1; b <- 2; attach(list(gift = 3), name = 'package:absent'); library(splines)")
+  environments <- list(".GlobalEnv", "package:absent", "package:splines")
+  server$post(
+    "/env/save",
+    filePath = in_home("p.RData"),
+    envNames = environments,
+    rdataLoadedNames = list("b", "z"),
+    excludeSystem = TRUE
+  )
+  expect_equal(
+    saved_names(in_home("p.RData")), c(".tervik_pkg_absent", ".tervik_pkg_splines", ".tervik_save_meta", "a", "b")
+  )
+
+  start_with("detach('package:absent'); detach('package:splines')")
+  socket$drain()
+  expect_equal(server$post("/env/load", filePath = in_home("p.RData"))$rdataLoadedNames, list("b"))
+  expect_equal(
+    text_of(socket$drain(), "stderr"),
+    "Warning: package 'absent' is not installed. Its contents have been loaded into .GlobalEnv as a fallback."
+  )
+  expect_equal(server$value("list(gift, 'package:splines' %in% search())"), list(3, TRUE))
+})
+
+test_that("saving follows a link and keeps the mode; a save that fails keeps the old file", {
+  start_with("x <- 1")
+  file.create(in_home("real.RData"))
+  Sys.chmod(in_home("real.RData"), "640")
+  file.symlink(in_home("real.RData"), in_home("link.RData"))
+  server$post("/env/save", filePath = in_home("link.RData"), excludeSystem = TRUE)
+  expect_equal(saved_names(in_home("real.RData")), "x")
+  expect_equal(format(file.mode(in_home("real.RData"))), "640")
+
+  broken <- ".replace_file('real.RData', function(file) { writeLines('half', file); stop('disk full') })"
+  expect_equal(server$execute(broken)$error, "disk full")
+  expect_equal(saved_names(in_home("real.RData")), "x")
+  expect_length(list.files(server$home, "^\\.tervik-", all.files = TRUE), 0L)
+
+  expect_failure_reply(server$post("/env/save", filePath = in_home("no/folder.RData")), 500L, "No such file")
+  expect_failure_reply(server$post("/env/load", filePath = in_home("server.log")), 500L, "magic number")
+})

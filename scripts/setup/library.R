@@ -1,0 +1,49 @@
+# The R half of the set-up: Rscript library.R <command> <argument>...
+
+arguments <- commandArgs(trailingOnly = TRUE)
+
+answer <- function(key, value) cat("tervik\t", key, "\t", value, "\n", sep = "")
+
+personal_library <- function() path.expand(strsplit(Sys.getenv("R_LIBS_USER"), .Platform$path.sep)[[1]][1])
+
+# Where new packages go: R's first library, or the personal one when that is read-only.
+target_library <- function() {
+  first <- .libPaths()[1]
+  if (file.access(first, 2) == 0) first else personal_library()
+}
+
+# The user's own choice of repository, else the one that the server uses.
+repositories <- function() {
+  chosen <- getOption("repos")
+  if (length(chosen) > 0 && !"@CRAN@" %in% chosen && Sys.getenv("TERVIK_CRAN") == "") return(chosen)
+  server <- new.env()
+  sys.source("r/lib/util-core.R", server)
+  server$CRAN_REPOSITORY
+}
+
+version_of <- function(name) tryCatch(format(packageVersion(name)), error = function(e) "")
+
+commands <- list(
+  describe = function(names) {
+    answer(":home", R.home())
+    answer(":target", target_library())
+    answer(":libraries", paste(unique(c(.libPaths(), personal_library())), collapse = .Platform$path.sep))
+    for (name in names) answer(name, version_of(name))
+  },
+  loadable = function(names) {
+    for (name in names) if (suppressMessages(requireNamespace(name, quietly = TRUE))) answer(name, version_of(name))
+  },
+  offered = function(names) {
+    offered <- available.packages(repos = repositories())
+    for (name in intersect(names, rownames(offered))) answer(name, offered[name, "Version"])
+  },
+  install = function(names) {
+    library <- target_library()
+    dir.create(library, recursive = TRUE, showWarnings = FALSE)
+    .libPaths(c(library, .libPaths()))
+    options(timeout = 600)
+    install.packages(names, library, repos = repositories(), Ncpus = max(1, parallel::detectCores() %/% 2, na.rm = TRUE))
+  }
+)
+
+invisible(commands[[arguments[1]]](arguments[-1]))

@@ -1,0 +1,141 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import type { Readable } from 'node:stream'
+
+export const STARTUP_TIMEOUT_MS = 30_000
+const PORT_ANNOUNCE_PREFIX = 'TERVIK_PORT:'
+const READY_SIGNAL = 'TERVIK_READY'
+const ERROR_PREFIX = 'TERVIK_ERROR:'
+const SERVER_SCRIPT = 'server.R'
+
+export const defaultRscript = (system: NodeJS.Platform) => (system === 'win32' ? 'Rscript.exe' : 'Rscript')
+
+/** Everything known of one child. A replaced child's late events touch only its own record. */
+type RChild = { process: ChildProcess; token: string; port: number | null; isReady: boolean }
+
+function readLines(stream: Readable, onLine: (line: string) => void): void {
+  let unfinished = ''
+  stream.setEncoding('utf8').on('data', (text: string) => {
+    const lines = (unfinished + text).split('\n')
+    unfinished = lines.pop() ?? ''
+    for (const line of lines) onLine(line.trim())
+  })
+}
+
+/** Owns the R process that hosts the session server. */
+export class RBridge {
+  /** Called when the current child exits without having been stopped. */
+  onUnexpectedExit: (() => void) | null = null
+  #current: { child: RChild; attempt: Promise<void> } | null = null
+  #configuredPath: string | null = null
+
+  constructor(
+    private readonly rFolder: string,
+    private readonly startupTimeoutMs = STARTUP_TIMEOUT_MS,
+  ) {}
+
+  get port(): number | null {
+    return this.#current?.child.port ?? null
+  }
+
+  get isReady(): boolean {
+    return this.#current?.child.isReady ?? false
+  }
+
+  get sessionToken(): string | null {
+    return this.#current?.child.token ?? null
+  }
+
+  get currentPath(): string {
+    return this.#configuredPath ?? defaultRscript(process.platform)
+  }
+
+  /** Holds from the next start on. */
+  setPath(path: string): void {
+    this.#configuredPath = path || null
+  }
+
+  /** Resolves when the server is ready. Callers share the current child's attempt. */
+  async start(): Promise<void> {
+    this.#current ??= this.#spawn()
+    return this.#current.attempt
+  }
+
+  stop(): void {
+    if (!this.#current) return
+    console.log('[RBridge] Stopping R process')
+    this.#signal('SIGTERM')
+    this.#current = null
+  }
+
+  restart(): Promise<void> {
+    this.stop()
+    return this.start()
+  }
+
+  interrupt(): void {
+    if (!this.#current) return
+    console.log('[RBridge] Sending SIGINT to R process')
+    this.#signal('SIGINT')
+  }
+
+  #signal(signal: NodeJS.Signals): void {
+    const child = this.#current?.child.process
+    // A program that could not be started has no id, and the signal would go to our whole process group.
+    if (child?.pid) child.kill(signal)
+  }
+
+  #spawn() {
+    console.log('[RBridge] Spawning R process:', this.currentPath, SERVER_SCRIPT, `(cwd: ${this.rFolder})`)
+    const token = randomBytes(16).toString('hex')
+    const spawned = spawn(this.currentPath, [SERVER_SCRIPT], {
+      cwd: this.rFolder,
+      env: { ...process.env, TERVIK_MODE: 'server', TERVIK_TOKEN: token },
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+    })
+    const child: RChild = { process: spawned, token, port: null, isReady: false }
+    spawned.stderr.setEncoding('utf8').on('data', (text: string) => {
+      if (text.trim()) console.error('[R stderr]', text.trim())
+    })
+    spawned.on('exit', (code, signal) => {
+      console.log('[RBridge] R process exited, code:', code, 'signal:', signal)
+      if (this.#current?.child !== child) return
+      this.#current = null
+      this.onUnexpectedExit?.()
+    })
+    return { child, attempt: this.#awaitReady(child, spawned.stdout) }
+  }
+
+  #awaitReady(child: RChild, output: Readable): Promise<void> {
+    let timer: NodeJS.Timeout | undefined
+    const attempt = new Promise<void>((resolve, reject) => {
+      timer = setTimeout(() => {
+        reject(new Error('R server startup timed out'))
+        if (this.#current?.child === child) this.stop()
+      }, this.startupTimeoutMs)
+      child.process.on('error', (error) => {
+        console.error('[RBridge] Process error:', error.message)
+        reject(error)
+      })
+      let isDecided = false
+      readLines(output, (line) => {
+        if (!isDecided && line === READY_SIGNAL && this.#current?.child === child) {
+          isDecided = true
+          child.isReady = true
+          console.log('[RBridge] R server ready')
+          resolve()
+        } else if (line.startsWith(ERROR_PREFIX)) {
+          isDecided = true
+          reject(new Error(line.slice(ERROR_PREFIX.length).trim()))
+        } else if (line.startsWith(PORT_ANNOUNCE_PREFIX)) {
+          const digits = /^\d+/.exec(line.slice(PORT_ANNOUNCE_PREFIX.length).trim())
+          child.port = digits ? Number(digits[0]) : null
+          console.log('[RBridge] R server port:', child.port)
+        }
+        if (line) console.log('[R stdout]', line)
+      })
+    })
+    return attempt.finally(() => clearTimeout(timer))
+  }
+}

@@ -1,0 +1,244 @@
+import type { Locator } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type App, launchApp } from './support/app'
+import { GridDriver } from './support/grid'
+import { openInViewer, showInViewer } from './support/objects'
+
+let app: App
+let grid: GridDriver
+
+beforeAll(async () => {
+  app = await launchApp()
+  grid = new GridDriver(app)
+  await app.r(`
+    long <- data.frame(id = 1:1500, x = 1:1500 / 4, s = "a", d = as.Date("2020-01-01"), l = TRUE, f = factor("u"))
+    huge <- data.frame(id = seq_len(3e6))
+    df <- data.frame(f = factor(c(10, 20)), price = c(1.5, 2), s = c("a", "b"))
+    tb <- tibble::as_tibble(df)
+    dt <- data.table::as.data.table(df)
+    counts <- data.table::data.table(n = 1:2)
+    few <- data.frame(s = letters[1:6])
+    lst <- list(df = data.frame(a = 1:2))
+    unnamed <- list(0, data.frame(a = 1:2))
+    e <- new.env()
+    e[["my data"]] <- \`my data\` <- data.frame(a = 1:2)
+    m <- matrix(FALSE, 2, 2)
+    v <- factor(c("lo", "hi", "lo"))
+    pts <- sf::st_sf(geom = sf::st_sfc(sf::st_point(1:2), sf::st_point(3:4), crs = 4326), a = 1:2, b = 3:4)[c(3, 1, 2)]`)
+  await openInViewer(
+    app,
+    'long',
+    ...['huge', 'df', 'tb', 'dt', 'counts', 'few', 'm', 'v', 'pts'],
+    { name: 'lst', accessPath: 'lst$df' },
+    { name: 'unnamed', accessPath: 'unnamed[[2]]' },
+    { name: 'my data', envName: 'e' },
+  )
+})
+afterEach(() => expect(app.errors).toEqual([]))
+afterAll(() => app?.close())
+
+const inR = (expression: string) => expect.poll(() => app.r(`cat(${expression}, "\\n")`))
+const lastEntry = (type: string) =>
+  expect.poll(async () => (await app.consoleEntries()).findLast((entry) => entry.type === type)?.text)
+const editorIsIn = (row: number, column: number) => grid.cell(row, column).locator('input:focus').waitFor()
+
+async function addColumn(name: string, type: (formula: Locator) => Promise<void>) {
+  await grid.button('Add column').click()
+  await app.page.getByLabel('Column name').fill(name)
+  await type(app.page.getByLabel(/^Formula/))
+  await app.page.keyboard.press('Enter')
+}
+
+test('a value typed far down reaches R, and the editor moves on', async () => {
+  expect(await grid.title()).toBe('long — data.frame — 1500 x 6')
+  await grid.scroller.evaluate((element) => element.scrollTo(0, 1398 * 28))
+  await grid.edit(1401, 2, '42.5')
+  await lastEntry('input').toContain('long[1401, "x"] <- 42.5')
+  await editorIsIn(1402, 2)
+  await inR('long$x[1400:1402]').toBe('350 42.5 350.5')
+
+  await grid.field.fill('nonsense')
+  await grid.field.press('Tab')
+  await lastEntry('error').toContain("object 'nonsense' not found")
+  await expect.poll(() => grid.cell(1402, 2).innerText()).toBe('350.5')
+  await editorIsIn(1402, 3)
+
+  await grid.field.fill('never written')
+  await grid.field.press('Escape')
+  await grid.edit(1402, 4, '2021-02-03')
+  await inR('format(long$d[1402]), unique(long$s)').toBe('2021-02-03 a')
+})
+
+test('typing survives being scrolled out of sight', async () => {
+  await grid.open(1405, 3)
+  await app.page.keyboard.type('half')
+  await grid.scrollTo(0)
+  await grid.row(1).waitFor()
+  await app.page.keyboard.type(' way')
+  await grid.row(1).waitFor({ state: 'detached' })
+  await grid.scrollTo(1)
+  await grid.cell(1500, 1).click()
+  await inR('long$s[1405]').toBe('half way')
+})
+
+test('every row of a table taller than any element can be reached', async () => {
+  await showInViewer(app, 'huge')
+  await grid.scrollTo(1)
+  await expect.poll(() => grid.cell(3_000_000, 1).innerText()).toBe('3000000')
+  const top = Number((await grid.column(0))[0])
+  await grid.scroller.hover()
+  await app.page.mouse.wheel(0, -56)
+  await expect.poll(async () => Number((await grid.column(1))[0])).toBe(top - 2)
+})
+
+test.each(['df', 'tb', 'dt'])('the columns of %s are converted, dragged, renamed and added', async (name) => {
+  await showInViewer(app, name)
+  await grid.changeType(1, 'numeric')
+  await inR(`${name}$f`).toBe('10 20')
+  await grid.settled()
+
+  await app.run(`${name}$late <- c(TRUE, FALSE)`)
+  await grid.dragColumn(3, 1)
+  await expect.poll(() => grid.headers()).toEqual(['s character', 'f numeric', 'price numeric', 'late logical'])
+
+  await grid.rename(1, 'a"b\\c')
+  await inR(`names(${name})`).toBe('a"b\\c f price late')
+
+  await addColumn('total', async (formula) => {
+    await formula.pressSequentially('f * pr')
+    await formula.press('Enter')
+    await formula.pressSequentially(' + 1')
+  })
+  await expect.poll(() => grid.column(5)).toEqual(['16', '41'])
+  expect((await grid.headers()).at(-1)).toBe('total numeric')
+
+  await grid.choose(grid.header(2), 'Delete Column')
+  await inR(`names(${name})[-1], ${name}$total`).toBe('price late total 16 41')
+})
+
+test('a column is resized by its grip, but not below 50 pixels', async () => {
+  const width = async () => (await grid.cell(1, 2).boundingBox())?.width ?? 0
+  const dragGrip = async (by: number) => {
+    await grid.header(2).locator('[data-grip]').hover()
+    const { x = 0, y = 0 } = (await grid.header(2).locator('[data-grip]').boundingBox()) ?? {}
+    await app.page.mouse.down()
+    await app.page.mouse.move(x + 3 + by, y, { steps: 2 })
+    await app.page.mouse.up()
+  }
+  await showInViewer(app, 'df')
+  const before = await width()
+  await dragGrip(400)
+  await expect.poll(width).toBeCloseTo(before + 400, -1)
+  await dragGrip(-500)
+  await expect.poll(width).toBe(50)
+})
+
+test('only a double click opens and closes the list of types', async () => {
+  const type = grid.header(2).getByTitle('Double-click to change type')
+  await type.dblclick()
+  await app.page.getByRole('menu').waitFor()
+  await type.dblclick()
+  await app.page.getByRole('menu').waitFor({ state: 'detached' })
+  await type.click()
+  expect(await type.getAttribute('aria-expanded')).toBe('false')
+})
+
+test('the dialog keeps a column from being wiped, and a failed formula leaves none behind', async () => {
+  await showInViewer(app, 'df')
+  await addColumn('price', async () => {})
+  expect(await app.page.getByRole('dialog').getByRole('alert').innerText()).toContain('"price" already exists')
+  await app.page.keyboard.press('Escape')
+
+  await addColumn('broken', (formula) => formula.fill('nowhere + 1'))
+  await lastEntry('error').toContain("'nowhere' not found")
+  await expect.poll(() => grid.headers()).toHaveLength(4)
+})
+
+test('rows are added from the end, with one question, and cells show what R stored', async () => {
+  await showInViewer(app, 'counts')
+  await grid.edit(2, 1, '5.5')
+  await app.page.getByRole('dialog', { name: 'Add New Row?' }).getByRole('button', { name: 'Yes' }).click()
+  await editorIsIn(3, 1)
+  await app.page.keyboard.type('7\n')
+  await editorIsIn(4, 1)
+  await app.page.keyboard.press('Escape')
+  await expect.poll(() => grid.column(1)).toEqual(['1', '5', '7', 'NA'])
+  await inR('counts$n').toBe('1 5 7 NA')
+})
+
+test('the selection follows its rows through a drag and a deletion', async () => {
+  const selected = () => grid.viewer.locator('tr[aria-selected="true"] td').allTextContents()
+  await showInViewer(app, 'few')
+  await grid.button('Select rows').click()
+  await grid.rowNumber(2).click()
+  await grid.rowNumber(3).click({ modifiers: ['Shift'] })
+  await grid.rowNumber(6).click({ modifiers: ['Control'] })
+
+  await grid.dragRow(6, 1)
+  await expect.poll(() => grid.column(1)).toEqual(['f', 'a', 'b', 'c', 'd', 'e'])
+  await grid.choose(grid.rowNumber(2), 'Delete Row')
+  await expect.poll(() => grid.column(1)).toEqual(['f', 'b', 'c', 'd', 'e'])
+  expect(await selected()).toEqual(['f', 'b', 'c'])
+
+  await grid.rowNumber(2).click({ modifiers: ['Control'] })
+  await grid.button('Show only selected').click()
+  expect(await grid.column(0)).toEqual(['1', '3'])
+  await grid.choose(grid.rowNumber(3), 'Delete Rows (2)')
+  await expect.poll(() => grid.column(1)).toEqual(['b', 'd', 'e'])
+  expect(await selected()).toEqual([])
+  await inR('few$s').toBe('b d e')
+})
+
+test.each([
+  ['lst', 'lst$df$a'],
+  ['unnamed', 'unnamed[[2]]$a'],
+  ['my data', 'e$`my data`$a'],
+])('a cell of %s is written where the table lives', async (name, column) => {
+  await showInViewer(app, name)
+  await grid.edit(1, 1, '9')
+  await inR(column).toBe('9 2')
+  await inR('`my data`$a, names(df)[2]').toBe('1 2 price')
+})
+
+test('a logical matrix stays logical', async () => {
+  await showInViewer(app, 'm')
+  expect(await grid.title()).toBe('m — matrix [logical] — 2 x 2')
+  await grid.edit(1, 2, 'TRUE', 'Tab')
+  await editorIsIn(2, 1)
+  await app.page.keyboard.type('yes\n')
+  await lastEntry('error').toContain('into a matrix of type logical')
+  await inR('typeof(m), m').toBe('logical FALSE FALSE TRUE FALSE')
+  await expect.poll(() => grid.column(1)).toEqual(['FALSE', 'FALSE'])
+})
+
+test('a factor is edited with Tab moving down, and converted into a table', async () => {
+  await showInViewer(app, 'v')
+  await grid.edit(1, 1, 'hi', 'Tab')
+  await editorIsIn(2, 1)
+  await app.page.keyboard.type('mid\n')
+  await inR('class(v), as.character(v)').toBe('factor hi mid lo')
+
+  await grid.button('Add column').click()
+  await app.page.getByRole('button', { name: 'Convert', exact: true }).click()
+  await app.page.getByRole('tab', { name: 'v [data.frame]' }).waitFor()
+  await expect.poll(() => grid.headers()).toEqual(['value factor'])
+})
+
+test('the editor passes over geometries, and a layer without them is a data frame', async () => {
+  await showInViewer(app, 'pts')
+  await grid.edit(1, 3, '0', 'Tab')
+  await editorIsIn(2, 2)
+  await grid.choose(grid.header(1), 'Delete Column')
+  await expect.poll(() => grid.title()).toBe('pts — data.frame — 2 x 2')
+  expect(await grid.button('Add Feature').count()).toBe(0)
+})
+
+test('a vanished object says so, and Retry finds it again', async () => {
+  await showInViewer(app, 'few')
+  await app.r('rm(few)')
+  await grid.button('Refresh').click()
+  await expect.poll(() => grid.viewer.innerText()).toMatch(/Failed to load data\s+.*few.*not found/)
+  await app.r('few <- data.frame(back = 1)')
+  await grid.button('Retry').click()
+  await expect.poll(() => grid.headers()).toEqual(['back numeric'])
+})

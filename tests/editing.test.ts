@@ -1,0 +1,426 @@
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type App, launchApp } from './support/app'
+import { chooseInProjectMenu, consoleText, seedUserFile, untilProjectIdle } from './support/core'
+import { EditingDriver } from './support/editing'
+import { GridDriver } from './support/grid'
+import { cutOffProviders, LOAD_NC, type Place, placesIn } from './support/map'
+import { openInViewer, showInViewer } from './support/objects'
+
+let app: App
+let map: EditingDriver
+let grid: GridDriver
+
+const R_HELPERS = `
+  ${LOAD_NC}
+  original <- nc
+  as_sfc <- function(x) if (inherits(x, "geos_geometry")) sf::st_as_sfc(x) else sf::st_geometry(x)
+  lonlat <- function(x) sf::st_transform(as_sfc(x), 4326)
+  vertices <- function(g) sf::st_coordinates(lonlat(g))[, 1:2]
+  changed_rows <- function(a, b) which(!mapply(identical, as_sfc(a), as_sfc(b)))
+  new_lines <- function() sf::st_sf(id = 1L, geometry = sf::st_sfc(sf::st_linestring(), crs = 4326))
+  roads <- new_lines()`
+
+beforeAll(async () => {
+  app = await launchApp()
+  map = new EditingDriver(app)
+  grid = new GridDriver(app)
+  await cutOffProviders(app)
+  await app.r(R_HELPERS)
+  await openInViewer(app, 'nc', 'roads')
+})
+afterEach(() => expect(app.errors).toEqual([]))
+afterAll(() => app?.close())
+
+const json = async <T>(code: string): Promise<T> =>
+  JSON.parse(await app.r(`cat(jsonlite::toJSON(${code}, digits = NA))`))
+const near = (place: Place, digits: number) => place.map((value) => expect.closeTo(value, digits))
+
+async function inside(geometries: string, row: number): Promise<Place> {
+  const [place = [0, 0]] = await placesIn(app, `as_sfc(${geometries})[${row}]`)
+  return place
+}
+
+/** Takes everything off the map, runs the code and puts these objects on it. */
+async function startWith(code: string, ...names: string[]) {
+  await map.open()
+  if (await map.button('Editing').isVisible()) await map.button('Editing').click()
+  while (await map.button(/^Contents/).isVisible()) {
+    await map.button(/^Contents/).click()
+    await map.panel.getByRole('button', { name: 'Remove' }).first().click()
+    await map.press('Escape')
+  }
+  await app.r(`nc <- original; roads <- new_lines(); ${code}`)
+  if (names.length > 0) await map.add(...names)
+}
+
+/** Picks a county at close range and drags its first vertex; gives the place where that was dropped. */
+async function dragCorner(geometries: string, row: number): Promise<Place> {
+  const place = await inside(geometries, row)
+  await map.jumpTo(place, 8)
+  await map.pick(place)
+  return map.dragBy(await json(`vertices(as_sfc(${geometries})[${row}])[1, ]`), 25, 20)
+}
+
+async function expectCornerMoved(geometries: string, before: string, row: number, dropped: Place) {
+  expect(await json(`changed_rows(${geometries}, ${before})`)).toEqual([row])
+  const [now, was] = await Promise.all([geometries, before].map((g) => json<Place[]>(`vertices(as_sfc(${g})[${row}])`)))
+  // 5e-8 degrees are half a centimetre.
+  expect(now).toEqual([near(dropped, 6), ...(was ?? []).slice(1, -1).map((place) => near(place, 7)), near(dropped, 6)])
+  expect(await app.r(`sf::st_crs(as_sfc(${geometries})) == sf::st_crs(as_sfc(${before}))`)).toBe('[1] TRUE')
+}
+
+test.each([
+  ['as it is read', 'NULL'],
+  ['in a projected CRS', 'nc <- sf::st_transform(nc, 32119)'],
+])('a dragged vertex of a county is saved, and nothing else: %s', async (_crs, code) => {
+  await startWith(`${code}; before <- nc`, 'nc')
+  await showInViewer(app, 'nc')
+  await grid.button('Refresh').click()
+  await grid.settled()
+  await grid.scroller.evaluate((rows) => rows.scrollTo({ left: rows.scrollWidth }))
+  const cell = grid.row(1).locator('td').last()
+  await expect.poll(() => cell.textContent()).toMatch(/^MULTIPOLYGON/)
+  const oldText = await cell.textContent()
+
+  const dropped = await dragCorner('nc', 1)
+  await map.press('Enter')
+  expect(await json('changed_rows(nc, before)')).toEqual([])
+  await map.save()
+  await map.ribbon.getByRole('button', { name: /^Finish/ }).click()
+
+  await expectCornerMoved('nc', 'before', 1, dropped)
+  expect(await app.r('identical(sf::st_drop_geometry(nc), sf::st_drop_geometry(before))')).toBe('[1] TRUE')
+  await grid.settled()
+  const [x = 0] = await json<number[]>('sf::st_coordinates(nc[1, ])[1, 1]')
+  await expect
+    .poll(async () => Number(/\(\(\(([-\d.]+)/.exec((await cell.textContent()) ?? '')?.[1]) / x)
+    .toBeCloseTo(1, 5)
+  expect(await cell.textContent()).not.toBe(oldText)
+})
+
+test.each([
+  { kind: 'a bare sfc', name: 'shapes', code: 'shapes <- nc$geometry', path: 'shapes' },
+  { kind: 'a name with a blank', name: 'my data', code: '`my data` <- nc', path: '`my data`' },
+  {
+    kind: 'a GeoPackage layer',
+    name: 'packaged',
+    code: 'sf::st_write(nc, "nc.gpkg", quiet = TRUE); packaged <- sf::st_read("nc.gpkg", quiet = TRUE)',
+    path: 'packaged$geom',
+  },
+  {
+    kind: 'geos geometries',
+    name: 'fast',
+    code: 'fast <- geos::as_geos_geometry(sf::st_transform(nc, 32119))',
+    path: 'fast',
+  },
+])('the same in $kind', async ({ name, code, path }) => {
+  await startWith(`${code}; before <- ${path}`, name)
+  const dropped = await dragCorner(path, 2)
+  await map.complete()
+  await map.save()
+  await expectCornerMoved(path, 'before', 2, dropped)
+})
+
+test('the same in an environment, beside a global namesake', async () => {
+  await startWith('e1 <- new.env(); e1$nc <- nc')
+  const dialog = await map.chooseObjects()
+  await dialog.getByText(/^e1 · /).click()
+  await dialog.getByRole('button', { name: /^Add/ }).click()
+  await dialog.waitFor({ state: 'detached' })
+  await map.drawn()
+  const dropped = await dragCorner('e1$nc', 2)
+  await map.complete()
+  await map.save()
+  await expectCornerMoved('e1$nc', 'original', 2, dropped)
+  expect(await app.r('rm(e1); identical(nc, original)')).toBe('[1] TRUE')
+})
+
+const AT_SEA: Place[] = [
+  [-77, 33],
+  [-75, 33],
+  [-75, 34.5],
+  [-77, 34],
+]
+const attributeForm = () => map.panel.getByRole('dialog', { name: /^New feature/ })
+
+async function drawNewCounty() {
+  await showInViewer(app, 'nc')
+  await grid.button('Add Feature').click()
+  await map.inSession()
+  await map.jumpTo([-76, 34.5], 6)
+  await map.clickAll(...AT_SEA)
+  await map.press('h')
+  await map.clickAll([-76.3, 33.3], [-75.5, 33.3], [-75.5, 34])
+  await map.press('Enter')
+}
+
+test('a new feature with a hole and a name is saved and stays on the map; another is undone', async () => {
+  await startWith('NULL', 'nc')
+  await drawNewCounty()
+  await attributeForm().getByLabel('NAME').fill('Atlantis')
+  await map.press('Enter')
+  await attributeForm().waitFor({ state: 'detached' })
+  await map.press('Escape')
+  await map.save()
+  expect(await app.r('cat(nrow(nc), nc$NAME[101], class(nc$geometry)[1], length(nc$geometry[[101]][[1]]))')).toBe(
+    '101 Atlantis sfc_MULTIPOLYGON 2',
+  )
+  expect(await map.features('-fill', [-76.7, 33.5])).toMatchObject([{ NAME: 'Atlantis' }])
+  expect(await map.features('-fill', [-75.7, 33.5])).toEqual([])
+
+  await startWith('NULL', 'nc')
+  await drawNewCounty()
+  await attributeForm().getByRole('button', { name: 'Skip', exact: true }).click()
+  await map.ribbon.getByRole('button', { name: /^Finish/ }).click()
+  await map.press('Control+z', 'Control+z')
+  await map.saveButton.waitFor({ state: 'detached' })
+  expect(await app.r('cat(nrow(nc), length(changed_rows(nc, original)), identical(nc$NAME, original$NAME))')).toBe(
+    '100 0 TRUE',
+  )
+  await map.drawn()
+  expect(await map.features('-fill', [-76.7, 33.5])).toEqual([])
+})
+
+async function drawRoad() {
+  await showInViewer(app, 'roads')
+  await grid.button('Refresh').click()
+  await grid.settled()
+  await grid.choose(grid.cell(1, 2), 'Draw Geometry')
+  await map.inSession()
+}
+
+test('arcs are saved as arcs, and each edit starts from the one before', async () => {
+  await startWith('NULL', 'roads')
+  await drawRoad()
+  await map.jumpTo([8, 46], 7)
+  await map.clickAll([7.2, 46], [7.6, 46])
+  await map.press('a')
+  await map.clickAll([7.8, 46.2], [8, 46])
+  await map.choose(/^Segment type/, 'Tangent Curve')
+  await map.click([8.6, 45.8])
+  await map.complete()
+  await map.save()
+  expect(await app.r('as.character(sf::st_geometry_type(roads))')).toBe('[1] "COMPOUNDCURVE"')
+  const pieces = () => json<Place[][]>('lapply(roads$geometry[[1]], unclass)')
+  const drawn = await pieces()
+  const [start = [0, 0], end = [0, 0]] = [drawn[0]?.[0], drawn[1]?.at(-1)]
+  expect(drawn.map((piece) => piece.length)).toEqual([2, 5])
+
+  await map.pick([7.3, 46])
+  const newStart = await map.dragBy(start, -20, 0)
+  await map.complete()
+  await map.pick([7.3, 46])
+  const newEnd = await map.dragBy(end, 0, 20)
+  await map.complete()
+  await map.save()
+  expect((await pieces()).flat()).toEqual([near(newStart, 9), ...drawn.flat().slice(1, -1), near(newEnd, 9)])
+  await drawRoad()
+  await map.choose(/^Segment type/, 'Straight Line')
+  await map.ribbon.getByRole('button', { name: /^Cancel/ }).click()
+})
+
+test('a border is traced the other way round at an offset, and a vertex is typed', async () => {
+  const square = 'sf::st_as_sfc("POLYGON((10 60, 10.2 60, 10.2 60.1, 10 60.1, 10 60))", crs = 4326)'
+  await startWith(`field <- sf::st_sf(geometry = ${square})`, 'field')
+  await drawRoad()
+  await map.jumpTo([10.1, 60.05], 9)
+  await map.press('o')
+  await map.ribbon.getByTitle(/^Perpendicular offset/).fill('500')
+  await map.click([10.05, 60])
+  await map.press('Tab')
+  await map.click([10.05, 60.1])
+  await map.press('d')
+  await map.ribbon.getByPlaceholder('lng,lat · d100 a45').fill('d1000 a90')
+  await map.press('Enter')
+  await map.ribbon.getByRole('button', { name: /^Complete/ }).click()
+  await map.save()
+  await map.ribbon.getByRole('button', { name: /^Finish/ }).click()
+
+  // Clockwise along the western border, so the right-hand side is the inside.
+  const line = await json<Place[]>('vertices(roads)')
+  expect(line).toHaveLength(5)
+  const metres = (a: string, b: string) => json<number[]>(`as.numeric(sf::st_distance(${a}, ${b}))`)
+  const point = (rows: string) =>
+    `sf::st_sfc(sf::st_point(colMeans(vertices(roads)[${rows}, , drop = FALSE])), crs = 4326)`
+  const [offset = 0] = await metres(point('2:3'), 'sf::st_boundary(field)')
+  expect(Math.abs(offset - 500)).toBeLessThan(5)
+  expect(line[1]?.[0]).toBeCloseTo(10.009, 3)
+  expect(await metres(point('4'), point('5'))).toEqual([expect.closeTo(1000, 1)])
+  expect(line[4]).toEqual([expect.closeTo((line[3]?.[0] ?? 0) + 0.018, 3), expect.closeTo(line[3]?.[1] ?? 0, 4)])
+})
+
+test('a dragged vertex snaps to its neighbour, a release outside ends the drag, and Cancel leaves no trace', async () => {
+  const squares = '"POLYGON((0 0, 1 0, 1 1, 0 1, 0 0))", "POLYGON((1.5 0, 2 0, 2 1, 1.5000001 1, 1.5 0))"'
+  await startWith(`plots <- sf::st_sf(geometry = sf::st_as_sfc(c(${squares}), crs = 4326))`, 'plots')
+  await map.jumpTo([1, 0.5], 6)
+  await map.pick([0.5, 0.5])
+  await map.ribbon.getByTitle('Toggle snapping').click()
+  await map.drag([1, 1], [1.45, 1.05])
+  await expect.poll(() => map.features('-fill', [1.2, 0.9])).toHaveLength(1)
+
+  // Escape belongs to the menu, and the right button drags nothing.
+  await map.ribbon.getByTitle('Choose tool').click()
+  await app.page.getByRole('menu').waitFor()
+  await map.press('Escape')
+  const { mouse } = app.page
+  const corner = await map.point([0, 0])
+  await mouse.click(corner.x, corner.y, { button: 'right' })
+  await app.page.getByRole('menuitem', { name: 'Delete vertex' }).waitFor()
+  await map.press('Escape')
+  await app.page.getByRole('menu').waitFor({ state: 'detached' })
+
+  await mouse.down()
+  await mouse.move(300, corner.y, { steps: 3 })
+  await mouse.up()
+  await mouse.move(corner.x, corner.y + 100)
+  await map.press('Control+z')
+  await mouse.move(corner.x, corner.y + 120)
+  await map.complete()
+  await map.save()
+  expect(await json('vertices(plots[1, ])')).toEqual([
+    [0, 0],
+    [1, 0],
+    [1.5000001, 1],
+    [0, 1],
+    [0, 0],
+  ])
+
+  await map.pick([0.5, 0.5])
+  await map.press('m')
+  await map.drag([0.5, 0.5], [0.5, -1])
+  await expect.poll(() => map.features('-fill', [0.5, 0.5])).toHaveLength(0)
+  await map.ribbon.getByTitle('Toggle snapping').click()
+  await map.press('Escape')
+  await expect.poll(() => map.features('-fill', [0.5, 0.5])).toHaveLength(1)
+  expect(await map.saveButton.isVisible()).toBe(false)
+})
+
+test('clicks add points, whose edits follow a row deleted in the grid; a picked point moves', async () => {
+  await startWith('roads <- sf::st_as_sf(data.frame(id = 1:2, x = 7:8, y = 46), coords = 2:3, crs = 4326)', 'roads')
+  await map.jumpTo([7.5, 46], 6)
+  await map.pick([8, 46])
+  const moved = await map.dragBy([8, 46], 0, 40)
+  await map.ribbon.getByRole('button', { name: /^Complete/ }).click()
+  await map.press('Escape')
+  await map.ribbon.getByRole('button', { name: 'Add Point(s)' }).click()
+  await map.inSession()
+  const clicks = [await map.onPixel([7, 47]), await map.onPixel([8, 47])]
+  for (const { x, y } of clicks) await app.page.mouse.click(x, y)
+  await map.button('Save Edits (5)').waitFor()
+  await map.ribbon.getByRole('button', { name: 'End Draw' }).click()
+
+  await showInViewer(app, 'roads')
+  await expect.poll(() => grid.column(1)).toEqual(['1', '2', 'NA', 'NA'])
+  await grid.choose(grid.rowNumber(1), 'Delete Row')
+  await expect.poll(() => grid.column(1)).toEqual(['2', 'NA', 'NA'])
+  await map.save()
+  expect(await json('vertices(roads)')).toEqual(
+    [moved, ...clicks.map(({ place }) => place)].map((place) => near(place, 9)),
+  )
+})
+
+test('a session is renamed, and deleted with the layers that only it holds', async () => {
+  await startWith('NULL', 'nc')
+  const menu = map.panel.getByTitle('Session Manager')
+  const list = app.page.getByRole('dialog', { name: 'Sessions' })
+  await menu.click()
+  await list.getByRole('button', { name: 'New Session' }).click()
+  await map.add('roads')
+  await menu.click()
+  for (const [name, key] of [
+    [' Survey ', 'Enter'],
+    ['Other', 'Escape'],
+  ] as const) {
+    await list.getByRole('button', { name: 'Rename session' }).last().click()
+    await list.getByLabel('Session name').fill(name)
+    await map.press(key)
+  }
+  expect(await menu.textContent()).toBe('Survey')
+
+  await list.getByRole('button', { name: 'Delete session' }).last().click()
+  await app.page.getByRole('dialog', { name: 'Delete Session' }).getByRole('button', { name: 'Delete' }).click()
+  await (await map.row('nc')).waitFor()
+  expect(await map.button(/^Contents/).textContent()).toBe('Contents (1)')
+  await map.press('Escape')
+})
+
+test('after sorting in the console, Save refuses and no county changes', async () => {
+  await startWith('NULL', 'nc')
+  await dragCorner('nc', 1)
+  await map.complete()
+  await app.run('before <- nc <- nc[order(nc$NAME), ]')
+  await map.saveButton.click()
+  await map.saveDialog.getByRole('button', { name: 'Save selected' }).click()
+  await map.saveDialog.getByRole('alert').waitFor()
+  expect((await app.consoleEntries()).at(-1)).toEqual({
+    type: 'error',
+    text: expect.stringContaining('nc has changed in R'),
+  })
+  expect(await app.r('identical(nc, before)')).toBe('[1] TRUE')
+  await map.discard()
+  await map.saveDialog.waitFor({ state: 'detached' })
+})
+
+test('another project is opened only after the edits are settled, and no undo reaches into it', async () => {
+  const other = join(app.dir, 'other.tervikproj')
+  await startWith('nc <- rbind(nc, nc)')
+  await chooseInProjectMenu(app, 'Save As…')
+  await app.chooseFile(other)
+  await untilProjectIdle(app)
+
+  await startWith('NULL', 'nc')
+  for (const row of [1, 2]) {
+    await dragCorner('nc', row)
+    await map.complete()
+  }
+  await showInViewer(app, 'nc')
+  await grid.button('Add Feature').click()
+  await map.inSession()
+  await app.page.getByRole('button', { name: 'Toggle Spatial Editor' }).click()
+
+  await chooseInProjectMenu(app, /^other/)
+  await map.saveDialog.getByText('2 geometry edits · 1 row added').waitFor()
+  await map.discard()
+  await app.page.getByRole('button', { name: "Don't Save" }).click()
+  await expect.poll(() => consoleText(app)).toContain('Project loaded: other')
+  await untilProjectIdle(app)
+  await map.open()
+  await map.click([0, 0])
+  await map.press('Control+z', 'Control+z', 'Control+z')
+  expect(await app.r('cat(nrow(nc), length(changed_rows(nc, rbind(original, original))))')).toBe('200 0')
+  expect(await map.saveButton.isVisible()).toBe(false)
+})
+
+test('a database feature is saved under its key although other tiles were loaded meanwhile', async () => {
+  const filePath = join(app.dir, 'counties.Tvik')
+  await app.request('/db/create', { filePath })
+  const { handle } = await app.request('/db/open', { filePath })
+  await app.request('/db/import-object', { handle, sourceVarName: 'original', targetName: 'counties' })
+  await app.request('/db/connect-object', { handle, name: 'counties', varName: 'counties', mode: 'connect' })
+  const tileSource = { handle, name: 'counties', geometryColumn: 'geometry', pkColumn: '_tvik_rowid', crs: null }
+  const layer = { id: 'layer-db', name: 'counties', envName: '', geometryType: 'MULTIPOLYGON', tileSource }
+  const look = { colLib: 'sf', columnName: 'geometry', color: '#4493f8', opacity: 0.7, visible: true }
+  await expect
+    .poll(async () => {
+      seedUserFile(app, 'spatial-layers.json', {
+        layers: [{ ...layer, ...look, geojson: { type: 'FeatureCollection', features: [] } }],
+      })
+      await app.reload()
+      await map.open()
+      return map.button('Contents (1)').isVisible()
+    })
+    .toBe(true)
+
+  const [wake, cherokee] = [await inside('original', 37), await inside('original', 81)]
+  await map.jumpTo(wake, 8)
+  await expect.poll(() => map.features('-fill', wake)).toMatchObject([{ NAME: 'Wake' }])
+  const dropped = await dragCorner('original', 37)
+  await map.jumpTo(cherokee, 8)
+  await expect.poll(() => map.features('-fill', cherokee)).toMatchObject([{ NAME: 'Cherokee' }])
+  await map.press('Enter')
+  await map.save()
+
+  expect(await consoleText(app)).toContain("[Tvik] Saved 1 geometry edit(s) to 'counties'.")
+  await expectCornerMoved('tvik_materialize(counties)', 'original', 37, dropped)
+})

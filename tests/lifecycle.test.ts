@@ -1,0 +1,124 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type App, launchApp } from './support/app'
+import { consoleText, projectButton, seedUserFile, storedObjectTab, tabTitles, userFile } from './support/core'
+import { editorText, newScript, openScript } from './support/editor'
+
+const PER_RUN_FILES = ['console.json', 'object-tabs.json', 'plots.json', 'spatial-layers.json', 'spatial-ui.json']
+
+const POINT = { type: 'Feature', id: 0, properties: { n: 1 }, geometry: { type: 'Point', coordinates: [8, 47] } }
+const LAYER = {
+  id: 'layer-1',
+  name: 'places',
+  envName: '.GlobalEnv',
+  geometryType: 'POINT',
+  colLib: 'sf',
+  columnName: 'geometry',
+  geojson: { type: 'FeatureCollection', features: [POINT] },
+  color: '#4493f8',
+  opacity: 0.7,
+  visible: true,
+}
+
+let app: App
+beforeAll(async () => {
+  app = await launchApp({
+    userDataFiles: { 'session.json': '{"tabs": [null, 7', 'recent-projects.json': { recents: [1] } },
+  })
+})
+afterEach(() => expect(app.errors).toEqual([]))
+afterAll(() => app?.close())
+
+const isPressed = (name: string) => app.page.getByRole('button', { name }).getAttribute('aria-pressed')
+const showTab = (name: string) => app.page.getByRole('tab', { name }).click()
+
+test('the window connects by itself, whatever damaged files it finds', async () => {
+  expect(await app.page.title()).toBe('Tervik — Spatial IDE for R')
+  expect(await consoleText(app)).toBe('R session ready.')
+  expect(await projectButton(app).getAttribute('title')).toBe('R connected')
+  expect(await tabTitles(app)).toEqual(['Untitled-1'])
+  await app.run('6 * 7')
+  expect(await app.consoleEntries()).toContainEqual({ type: 'output', text: '[1] 42' })
+})
+
+test('a reload brings back layers, object tabs, plots and console lines', async () => {
+  await app.r('towns <- data.frame(n = 1); f <- function(x) x')
+  seedUserFile(app, 'spatial-layers.json', { layers: [LAYER] })
+  seedUserFile(app, 'spatial-ui.json', { viewState: null, isOpen: false, showLegend: true })
+  const tabs = [storedObjectTab('data-viewer', 'towns'), storedObjectTab('function-editor', 'f', 'f <- function(x) x')]
+  seedUserFile(app, 'object-tabs.json', { tabs: [...tabs, storedObjectTab('data-viewer', 'vanished')] })
+  await app.reload()
+  await app.run('plot(1); for (i in 1:20) cat("line", i, fill = TRUE)')
+  await expect.poll(() => userFile(app, 'console.json')?.history.at(-1).text).toContain('line 20')
+  await expect
+    .poll(() => PER_RUN_FILES.filter((name) => userFile(app, name)?.seeded ?? !userFile(app, name)))
+    .toEqual([])
+  const before = await consoleText(app)
+
+  await app.reload()
+  expect(await consoleText(app)).toBe(`${before}\nR session ready.`)
+  expect(await tabTitles(app)).toEqual(['Untitled-1', 'towns', 'f'])
+  await app.page.getByAltText('R plot').waitFor()
+  expect(await isPressed('Toggle Spatial Editor')).toBe('false')
+  expect(userFile(app, 'spatial-layers.json')).toEqual({ layers: [LAYER] })
+  expect(userFile(app, 'spatial-ui.json')).toMatchObject({ showLegend: true, viewState: { zoom: 2 } })
+
+  await expect.poll(() => userFile(app, 'console.json').history.at(-1).text).toBe('R session ready.')
+  const ids = userFile(app, 'console.json').history.map(({ id }: { id: string }) => id)
+  expect(new Set(ids).size).toBe(ids.length)
+})
+
+test('after a crash of R the session is back, and so is an edited function', async () => {
+  await showTab('f')
+  await app.page.locator('.view-line').first().click()
+  await app.page.keyboard.insertText(' + 1')
+  await app.page.getByRole('button', { name: 'Clear console' }).click()
+  await app.killR()
+  await app.run('1 + 1')
+
+  expect(await consoleText(app)).toBe('R session ready.\n> 1 + 1\n[1] 2')
+  await expect.poll(() => tabTitles(app)).toEqual(['Untitled-1', 'f*'])
+  expect(await editorText(app)).toBe('f <- function(x) x + 1')
+})
+
+test('a recording appends code and output to a saved file', async () => {
+  const path = `${app.dir}/recorded.R`
+  writeFileSync(path, '# earlier')
+  await app.page.getByRole('button', { name: 'Record Console' }).click()
+  await app.page.getByRole('button', { name: 'Saved file' }).click()
+  await app.page.getByLabel('Return Output').check()
+  await app.page.getByRole('button', { name: 'Start Recording' }).click()
+  await app.chooseFile(path)
+  await app.page.getByRole('button', { name: 'Stop Recording' }).waitFor()
+  await app.run('x <- 1:3')
+  await app.page.getByRole('button', { name: 'Clear console' }).click()
+  await app.run('writeLines(c("a", "b"))')
+  await app.page.getByRole('button', { name: 'Stop Recording' }).click()
+  await app.page.getByText('Save changes to recorded.R?').waitFor()
+  await app.page.getByRole('button', { name: 'Yes' }).click()
+
+  await expect
+    .poll(() => readFileSync(path, 'utf8'))
+    .toMatch(/^# earlier\nx <- 1:3\nwriteLines\(c\("a", "b"\)\)\n# a\n# b(\n# )?$/)
+})
+
+test('unsaved text outlives a quit, and the files of the run do not', async () => {
+  const path = await openScript(app, 'edited.R', 'saved')
+  await app.page.keyboard.insertText('typed ')
+  await newScript(app)
+  await app.page.keyboard.insertText('größe <- 1')
+  await app.quit()
+  const left = readdirSync(app.userData)
+  expect(left).toContain('session.json')
+  expect(left.filter((name) => PER_RUN_FILES.includes(name))).toEqual([])
+  writeFileSync(`${app.dir}/recorded.R`, 'changed elsewhere')
+
+  await app.relaunch()
+  expect(await tabTitles(app)).toEqual(['Untitled-1', 'recorded.R', 'edited.R*', 'Untitled-2*'])
+  await expect.poll(() => editorText(app)).toBe('größe <- 1')
+  await showTab('edited.R')
+  await expect.poll(() => editorText(app)).toBe('typed saved')
+  expect(readFileSync(path, 'utf8')).toBe('saved')
+  await showTab('recorded.R')
+  await expect.poll(() => editorText(app)).toBe('changed elsewhere')
+})

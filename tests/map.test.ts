@@ -1,0 +1,219 @@
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type App, launchApp } from './support/app'
+import { GridDriver } from './support/grid'
+import { cutOffProviders, LOAD_ELEV, LOAD_NC, MapDriver, type Place, placesIn } from './support/map'
+import { openInViewer } from './support/objects'
+
+const LUXEMBOURG: Place = [6.1041, 49.7541]
+const NOTHING = [0, 0, 0, 0]
+
+let app: App
+let map: MapDriver
+let wake: Place
+const logged: string[] = []
+
+async function county(name: string): Promise<Place> {
+  const [place] = await placesIn(app, `counties[counties$NAME == "${name}", ]`)
+  if (!place) throw new Error(`No county ${name}`)
+  return place
+}
+
+/** Runs in the page before React, which reports each of its renders to this hook. */
+function countRenders() {
+  const onCommitFiberRoot = () => performance.mark('render')
+  Object.assign(window, { __REACT_DEVTOOLS_GLOBAL_HOOK__: { supportsFiber: true, inject: () => 1, onCommitFiberRoot } })
+}
+
+beforeAll(async () => {
+  app = await launchApp()
+  map = new MapDriver(app)
+  await cutOffProviders(app)
+  app.page.on('console', (message) => /warn|error/.test(message.type()) && logged.push(message.text()))
+  await app.r(`${LOAD_NC}; counties <- nc; ${LOAD_ELEV}`)
+  await app.page.addInitScript(countRenders)
+  await openInViewer(app, 'nc')
+  wake = await county('Wake')
+})
+afterEach(async () => {
+  if (await map.button(/click to deactivate/).isVisible()) await map.button(/click to deactivate/).click()
+  while (await map.button(/^Contents/).isVisible()) {
+    if (!(await map.button('Remove').first().isVisible())) await map.button(/^Contents/).click()
+    await map.button('Remove').first().click()
+  }
+  expect(app.errors).toEqual([])
+  // Without a network the basemap fails, and a tile may be asked for just as its raster is replaced.
+  const complaints = logged
+    .splice(0)
+    .filter((line) => !/style\.json|\/raster\/tile\/|Failed to load resource|GL Driver/.test(line))
+  expect(complaints).toEqual([])
+})
+afterAll(() => app?.close())
+
+const consoleErrors = async () =>
+  (await app.consoleEntries()).flatMap(({ type, text }) => (type === 'error' ? text : []))
+
+test('without a network an object is listed, drawn, fitted and identified; the view outlasts the panel', async () => {
+  const dialog = await map.chooseObjects()
+  await dialog.getByText('.GlobalEnv · MULTIPOLYGON · 100 features · EPSG:4267').first().waitFor()
+  await dialog.getByText('.GlobalEnv · Raster · 1 band · 90×95 · EPSG:4326').waitFor()
+  await app.page.keyboard.press('Escape')
+
+  await map.add('nc')
+  const [west = 0, , east = 0] = await map.bounds()
+  expect([Math.round(west), Math.round(east)]).toEqual([-85, -75])
+  expect(await map.pixel(wake)).not.toEqual(NOTHING)
+  await map.jumpTo(wake, 7)
+  expect(await map.identify(wake)).toMatchObject({ NAME: 'Wake', SID74: '16' })
+
+  const before = await map.bounds()
+  await app.page.getByRole('button', { name: 'Toggle Spatial Editor' }).click()
+  await map.open()
+  await expect.poll(() => map.pixel(wake)).not.toEqual(NOTHING)
+  expect(await map.bounds()).toEqual(before.map((edge) => expect.closeTo(edge, 6)))
+})
+
+test('panning and zooming render no component', async () => {
+  await map.add('nc')
+  await map.drag(wake, [-79, 35])
+  await map.drawn()
+  const renders = () => app.page.evaluate(() => performance.getEntriesByName('render').length)
+  const before = await renders()
+  expect(before).toBeGreaterThan(0)
+  await map.drag(wake, [-80, 36], [-78, 35])
+  await map.jumpTo(wake, 8)
+  expect(await renders()).toBe(before)
+})
+
+test('a raster is identified, follows its object, and is stacked, hidden and removed like a vector layer', async () => {
+  await app.r('frame <- sf::st_as_sfc(sf::st_bbox(c(xmin = 5.9, ymin = 49.6, xmax = 6.3, ymax = 49.9), crs = 4326))')
+  await map.add('elev')
+  const extracted = await app.r(`cat(terra::extract(elev, cbind(${LUXEMBOURG}))[[1]], "\\n")`)
+  await map.jumpTo(LUXEMBOURG, 11)
+  expect(await map.identify(LUXEMBOURG)).toEqual({ elevation: extracted })
+  const rasterAlone = await map.pixel(LUXEMBOURG)
+  expect(rasterAlone[3]).toBe(255)
+
+  await map.add('frame')
+  await map.jumpTo(LUXEMBOURG, 11)
+  const frameOnTop = await map.pixel(LUXEMBOURG)
+  expect(frameOnTop).not.toEqual(rasterAlone)
+
+  await map.toggle('Legend')
+  const range = async () => (await map.legend.locator('.tabular-nums > span').allTextContents()).map(Number)
+  const doubled = (await range()).map((end) => expect.closeTo(2 * end, 1))
+  expect(doubled).toHaveLength(2)
+  const newTile = app.page.waitForResponse((response) => response.url().includes('/raster/tile/') && response.ok())
+  await app.run('elev <- elev * 2')
+  await expect.poll(range).toEqual(doubled)
+  await newTile
+  await map.drawn()
+  expect(await map.pixel(LUXEMBOURG)).toEqual(frameOnTop)
+  await map.toggle('Legend')
+
+  await (await map.row('elev')).getByRole('button', { name: 'Drag to reorder' }).dragTo(await map.row('frame'))
+  await expect.poll(() => map.pixel(LUXEMBOURG)).toEqual(rasterAlone)
+
+  await map.pressInRow('elev', 'Hide')
+  await expect.poll(async () => (await map.pixel(LUXEMBOURG))[3]).toBeCloseTo(0.3 * 255, -1)
+  await map.pressInRow('frame', 'Hide')
+  await expect.poll(() => map.pixel(LUXEMBOURG)).toEqual(NOTHING)
+  await map.pressInRow('elev', 'Show')
+  await map.pressInRow('frame', 'Show')
+  await expect.poll(() => map.pixel(LUXEMBOURG)).toEqual(rasterAlone)
+
+  const unregistered = app.page.waitForResponse('**/raster/unregister')
+  await map.pressInRow('elev', 'Remove')
+  await unregistered
+  await map.pressInRow('frame', 'Remove')
+  await expect.poll(() => map.pixel(LUXEMBOURG)).toEqual(NOTHING)
+})
+
+test('grid and map share the selection, and identify keeps naming the right row', async () => {
+  const grid = new GridDriver(app)
+  const isOutlined = async (place: Place) => (await map.features('sel-shape-fill', place)).length > 0
+  const [ashe, alleghany, surry] = [await county('Ashe'), await county('Alleghany'), await county('Surry')]
+  await map.add('nc')
+
+  await map.button('Selection mode').click()
+  await app.page.getByRole('menuitem', { name: 'Lasso Select' }).click()
+  await map.drag([-81, 35.7], [-80, 35.7], [-80, 35.2], [-81, 35.2])
+  const found = Number((await map.pickList.getByRole('heading').innerText()).match(/of (\d+)/)?.[1])
+  expect(found).toBeGreaterThan(3)
+  await map.pickList.getByRole('checkbox').nth(1).uncheck()
+  await map.pickList.getByText(`${found - 1} of ${found} checked`).waitFor()
+  await map.button('Apply').click()
+  await grid.viewer.getByText(`${found - 1} selected`).waitFor()
+  await map.button(/^Lasso Select \(active/).click()
+
+  await grid.scrollTo(0)
+  await grid.button('Select rows').click()
+  for (const row of [1, 2]) await grid.rowNumber(row).click({ modifiers: ['ControlOrMeta'] })
+  await grid.viewer.getByText(`${found + 1} selected`).waitFor()
+  await expect.poll(() => Promise.all([ashe, alleghany, surry].map(isOutlined))).toEqual([true, true, false])
+  await grid.button('Zoom to selected rows').click()
+  await map.drawn()
+  const [west = 0, , east = 0] = await map.bounds()
+  expect(west).toBeLessThan(ashe[0])
+  expect(east).toBeGreaterThan(-80)
+  expect(east - west).toBeLessThan(4)
+
+  expect(await map.identify(surry)).toMatchObject({ NAME: 'Surry' })
+  await grid.choose(grid.rowNumber(1), 'Delete Row')
+  await expect.poll(() => map.pixel(ashe)).toEqual(NOTHING)
+  await expect.poll(() => Promise.all([alleghany, surry].map(isOutlined))).toEqual([true, false])
+  expect(await map.identify(surry)).toMatchObject({ NAME: 'Surry' })
+
+  await app.run('nc <- nc[order(nc$NAME), ]')
+  expect(await map.identify(surry)).toMatchObject({ NAME: 'Surry' })
+  expect(await grid.viewer.getByText(/\d+ selected/).count()).toBe(0)
+  await app.run('nc$NAME <- toupper(nc$NAME)')
+  expect(await map.identify(surry)).toMatchObject({ NAME: 'SURRY' })
+
+  await grid.button('Refresh').click()
+  await grid.settled()
+  await map.button('Selection mode').click()
+  await app.page.getByRole('menuitem', { name: 'Point Select' }).click()
+  await map.click(surry)
+  await grid.viewer.locator('tr[aria-selected=true]').getByText('SURRY').waitFor()
+  await map.click(ashe)
+  await grid.viewer.getByText('1 selected').waitFor({ state: 'detached' })
+})
+
+test.each([
+  ['column', 'sf::st_geometry(counties)', 'fill', null],
+  ['my data', 'counties', 'fill', 'Wake'],
+  ['holes', '{ x <- counties; x$geometry[1:3] <- sf::st_multipolygon(); x }', 'fill', 'Wake'],
+  ['valid', 'sf::st_make_valid(sf::st_transform(counties, 32119))', 'fill', 'Wake'],
+  ['borders', 'sf::st_cast(counties, "MULTILINESTRING")', 'fill-line', undefined],
+  ['shapes', 'geos::as_geos_geometry(sf::st_geometry(counties))', 'fill', null],
+])('%s is drawn', async (name, value, element, identified) => {
+  await app.run(`\`${name}\` <- ${value}`)
+  await map.add(name)
+  expect((await map.features(`-${element}`)).length).toBeGreaterThanOrEqual(97)
+  await map.jumpTo(wake, 7)
+  if (identified) expect(await map.identify(wake)).toMatchObject({ NAME: identified })
+  if (identified !== null) return
+  await map.click(wake)
+  await map.identifyPopup.getByText('No attributes.').waitFor()
+  await map.button('Close').click()
+})
+
+test('a layer across the date line is drawn and identified on both sides', async () => {
+  await app.r(`fiji <- sf::st_sf(name = "Fiji", geometry = sf::st_as_sfc(crs = 4326,
+    "MULTIPOLYGON(((177 -19, 180 -19, 180 -16, 177 -16, 177 -19)), ((-180 -19, -178 -19, -178 -16, -180 -16, -180 -19)))"))`)
+  await map.add('fiji')
+  await map.jumpTo([180, -17], 4)
+  for (const lng of [178.5, 181]) expect(await map.identify([lng, -17])).toEqual({ name: 'Fiji' })
+})
+
+test('an object that cannot be placed gives a clear error, and the others are still added', async () => {
+  await app.r('lost <- sf::st_set_crs(sf::st_transform(counties, 32119), NA)')
+  const dialog = await map.chooseObjects('lost')
+  await dialog.getByRole('button', { name: 'Add (1)' }).click()
+  expect(await dialog.getByRole('alert').innerText()).toMatch(/^Could not add layer: lost: .*CRS/)
+  await app.page.keyboard.press('Escape')
+
+  await map.add('counties', 'lost')
+  expect(await consoleErrors()).toEqual([expect.stringMatching(/^Could not add layer: lost: .*CRS/)])
+  expect(await map.pixel(wake)).not.toEqual(NOTHING)
+})

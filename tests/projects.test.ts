@@ -1,0 +1,195 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type App, launchApp } from './support/app'
+import {
+  chooseInProjectMenu,
+  consoleText,
+  projectButton,
+  seedUserFile,
+  storedObjectTab,
+  tabTitles,
+  untilProjectIdle,
+  userFile,
+} from './support/core'
+import { editorText, newScript } from './support/editor'
+
+let app: App
+beforeAll(async () => {
+  app = await launchApp()
+})
+afterEach(() => expect(app.errors).toEqual([]))
+afterAll(() => app?.close())
+
+const bundle = (name: string) => join(app.dir, `${name}.tervikproj`)
+const answer = (name: string) => app.page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
+const isMarkedUnsaved = () => app.page.getByTitle('Unsaved changes').isVisible()
+
+/** Runs an entry of the project menu to its end; `meanwhile` answers what it asks. */
+async function inMenu(entry: string | RegExp, meanwhile?: () => Promise<unknown>) {
+  await chooseInProjectMenu(app, entry)
+  await meanwhile?.()
+  await untilProjectIdle(app)
+}
+
+/** The names of the R objects in a bundle. */
+const objectsIn = (name: string) =>
+  app.r(
+    `local(cat(sort(setdiff(load(unzip("${bundle(name)}", "environment.RData", exdir = tempfile())), ".tervik_save_meta"))))`,
+  )
+
+/** Lets the next requests to a route fail as a full disk would make them. */
+async function whileFailing(route: string, work: () => Promise<void>) {
+  const headers = { 'Access-Control-Allow-Origin': '*' }
+  await app.page.route(`**${route}`, (request) =>
+    request.fulfill({ status: 500, headers, json: { success: false, error: 'disk full' } }),
+  )
+  await work().finally(() => app.page.unroute(`**${route}`))
+}
+
+test('a project brings back its objects, plot, viewer and scripts; New brings back the scratch scripts', async () => {
+  await app.r('towns <- data.frame(name = c("Zürich", "Tromsø"))')
+  seedUserFile(app, 'object-tabs.json', { tabs: [storedObjectTab('data-viewer', 'towns')] })
+  await app.reload()
+  await app.run('plot(1:3)')
+  await newScript(app)
+  await app.page.keyboard.insertText('# scratch')
+  await inMenu('Save As…', () => app.chooseFile(bundle('Städte')))
+  expect(await consoleText(app)).toContain(`Project saved: ${bundle('Städte')}`)
+  expect(await projectButton(app).textContent()).toBe('Städte')
+
+  await app.page.locator('.view-line').click()
+  await app.page.keyboard.insertText(' and project')
+  await inMenu('New')
+  expect(await tabTitles(app)).toEqual(['Untitled-1', 'Untitled-2*'])
+  await expect.poll(() => editorText(app)).toBe('# scratch')
+  expect(await consoleText(app)).toBe('')
+  expect(await app.r('exists("towns")')).toBe('[1] FALSE')
+  expect(await app.page.getByAltText('R plot').count()).toBe(0)
+
+  await inMenu(/^Städte/)
+  expect(await tabTitles(app)).toEqual(['Untitled-1', 'Untitled-2*', 'towns'])
+  await expect.poll(() => editorText(app)).toBe('# scratch and project')
+  expect(await consoleText(app)).toMatch(/> plot\(1:3\)\nProject loaded: Städte$/)
+  await app.page.getByAltText('R plot').waitFor()
+  expect(await isMarkedUnsaved()).toBe(false)
+  const towns = await app.request('/object/dataframe', { name: 'towns', envName: '.GlobalEnv', accessPath: 'towns' })
+  expect(towns.rows).toEqual([['Zürich'], ['Tromsø']])
+})
+
+test('a recording does not take the lines of a reloaded project for new ones', async () => {
+  await app.page.getByRole('button', { name: 'Record Console' }).click()
+  await answer('Start Recording')
+  await inMenu(/^Städte/)
+  await app.run('nrow(towns)')
+  await app.page.getByRole('button', { name: 'Stop Recording' }).click()
+  await expect.poll(() => editorText(app)).toBe('# scratch and project\nnrow(towns)')
+})
+
+test('a save waits for a busy R and holds what R made meanwhile', async () => {
+  const running = app.run('while (!file.exists("go")) Sys.sleep(0.05); late <- 1')
+  await app.page.locator('[aria-label="R Console"][aria-busy="true"]').waitFor()
+  const asked = app.page.waitForRequest('**/env/save')
+  await inMenu('Save', () => asked.then(() => writeFileSync(join(app.dir, 'go'), '')))
+  await running
+  expect(await objectsIn('Städte')).toBe('late towns')
+  expect(await isMarkedUnsaved()).toBe(false)
+})
+
+test('a bundle is not replaced when the R objects cannot be written', async () => {
+  await app.run('unsaved <- 1')
+  await app.page.getByRole('button', { name: 'Clear console' }).click()
+  const before = readFileSync(bundle('Städte'))
+  await whileFailing('/env/save', () => inMenu('New', () => answer('Save')))
+
+  expect(await app.consoleEntries()).toEqual([{ type: 'error', text: expect.stringMatching(/not saved.*disk full/) }])
+  expect(readFileSync(bundle('Städte')).equals(before)).toBe(true)
+  expect(await app.r('exists("unsaved")')).toBe('[1] TRUE')
+  expect(await isMarkedUnsaved()).toBe(true)
+})
+
+test('after a failed load, Save asks for a file', async () => {
+  await whileFailing('/env/load', () => inMenu(/^Städte/, () => answer("Don't Save")))
+  expect(await consoleText(app)).toMatch(/Failed to load environment: disk full\n.*\nProject loaded: Städte$/)
+  await expect.poll(() => userFile(app, 'console.json').history.at(-1)?.text).toBe('Project loaded: Städte')
+  const ids = userFile(app, 'console.json').history.map(({ id }: { id: string }) => id)
+  expect(new Set(ids).size).toBe(ids.length)
+
+  await inMenu('Save', () => app.chooseFile(null))
+  expect(await objectsIn('Städte')).toBe('late towns')
+})
+
+test('a file that is no project changes nothing, and a bare manifest opens empty', async () => {
+  writeFileSync(bundle('broken'), 'no archive')
+  const load = (name: string) => inMenu('Load…', () => answer("Don't Save").then(() => app.chooseFile(bundle(name))))
+  await app.run('changed <- TRUE')
+  await load('broken')
+  expect((await app.consoleEntries()).at(-1)?.text).toMatch(/^Failed to open project: /)
+  expect(await projectButton(app).textContent()).toBe('Städte•')
+
+  mkdirSync(join(app.dir, 'drive'))
+  await app.page.evaluate((path) => desktopBridge.project.pack(path, '{"version":2}', null), bundle('drive/bare'))
+  await load('drive/bare')
+  expect(await tabTitles(app)).toEqual(['Untitled-1'])
+  expect(userFile(app, 'recent-projects.json').recents.map(({ name }: { name: string }) => name)).toEqual([
+    'bare',
+    'Städte',
+  ])
+})
+
+test('scripts that cannot be kept hold the user back once', async () => {
+  await newScript(app)
+  rmSync(join(app.dir, 'drive'), { recursive: true })
+  await inMenu(/^Städte/)
+  expect(await consoleText(app)).toContain('The open scripts could not be kept')
+  expect(await projectButton(app).textContent()).toBe('bare')
+  await inMenu(/^Städte/)
+  expect(await projectButton(app).textContent()).toBe('Städte')
+  expect(existsSync(bundle('drive/bare'))).toBe(false)
+})
+
+test('closing without a save keeps the typed code and leaves the objects as they were', async () => {
+  await app.run('rm(towns)')
+  await newScript(app)
+  await app.page.keyboard.insertText('# last words')
+
+  // The close takes over the menu's question, and the menu is free again.
+  await chooseInProjectMenu(app, 'New')
+  await app.page.getByRole('dialog').waitFor()
+  await app.requestClose()
+  await app.page.locator('[aria-label="Project Städte"]:enabled').waitFor()
+  await answer('Cancel')
+
+  // A drawing failure: the theme cards need this function.
+  await app.page.evaluate('encodeURIComponent = () => { throw new Error("broken") }; 0')
+  await app.page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await app.page.getByText('Something went wrong rendering the UI.').waitFor()
+  await app.requestClose()
+  await answer("Don't Save").catch(() => expect(app.page.isClosed()).toBe(true))
+  await app.shell.exited()
+
+  await app.relaunch()
+  await expect.poll(() => editorText(app)).toBe('# scratch')
+  await inMenu(/^Städte/)
+  await expect.poll(() => editorText(app)).toBe('# last words')
+  expect(await app.r('nrow(towns)')).toBe('[1] 2')
+})
+
+test('after a crash of R, Save does not replace the bundle by an empty session', async () => {
+  await app.killR()
+  await inMenu('Save', () => app.chooseFile(null))
+  expect(await objectsIn('Städte')).toBe('late towns')
+})
+
+test('a variable bound to a database is bound again when its project is opened', async () => {
+  const filePath = join(app.dir, 'store.Tvik')
+  await app.r('cars2 <- head(cars, 3)')
+  await app.request('/db/create', { filePath })
+  const { handle } = await app.request('/db/open', { filePath })
+  await app.request('/db/import-object', { handle, sourceVarName: 'cars2', targetName: 'cars' })
+  await app.request('/db/connect-object', { handle, name: 'cars', varName: 'stored', mode: 'connect' })
+  await inMenu('Save As…', () => app.chooseFile(bundle('linked')))
+  await inMenu('New')
+  await inMenu(/^linked/)
+  expect(await app.r('nrow(dplyr::collect(stored))')).toBe('[1] 3')
+})

@@ -1,0 +1,80 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { PER_RUN_FILES } from '../shell/application'
+import { type App, launchApp } from './support/app'
+import { writeFiles } from './support/scratch'
+import { serve } from './support/web-server'
+
+let app: App
+beforeAll(async () => {
+  app = await launchApp({ userDataFiles: { 'r-config.json': { rscriptPath: null } } })
+})
+beforeEach(async () => {
+  if (app.shell.hasExited) await app.relaunch()
+  writeFiles(app.userData, Object.fromEntries(PER_RUN_FILES.map((name) => [name, '{}'])))
+})
+afterAll(() => app?.close())
+
+const pidOf = (pattern: RegExp) =>
+  app.shell.processes().find(({ command }) => pattern.test(command))?.pid ?? expect.unreachable(`no ${pattern}`)
+
+async function expectNothingLeft() {
+  await app.shell.exited()
+  await expect.poll(() => app.shell.processes()).toEqual([])
+  const files = readdirSync(app.userData)
+  expect(files).toContain('r-config.json')
+  expect(files.filter((name) => PER_RUN_FILES.includes(name))).toEqual([])
+  expect(readdirSync(join(app.dir, '..', 'tmp')).filter((name) => name.startsWith('tervik-browser'))).toEqual([])
+}
+
+test('closing the window ends everything', async () => {
+  await app.quit()
+  await expectNothingLeft()
+})
+
+test.each([
+  ['Ctrl+C', () => process.kill(-app.shell.pid, 'SIGINT')],
+  ['SIGTERM', () => process.kill(app.shell.pid, 'SIGTERM')],
+  ['a killed browser', () => process.kill(pidOf(/^(?!.*--type=).*--remote-debugging-pipe/), 'SIGKILL')],
+])('%s leaves nothing behind, even while R is busy', async (_, end) => {
+  app.r('cat("busy\\n"); repeat try(Sys.sleep(1))').catch(() => {})
+  await app.page.getByText('busy', { exact: true }).waitFor()
+  end()
+  await expectNothingLeft()
+})
+
+test('a crashed page is loaded again, on the same R', async () => {
+  const sockets = () => app.log.match(/Client connected/g)?.length
+  for (const { pid, command } of app.shell.processes())
+    if (command.includes('--type=renderer')) process.kill(pid, 'SIGKILL')
+  await expect.poll(sockets).toBe(2)
+  expect(app.log).toContain('[Main] Renderer process gone: crashed')
+  expect(app.log.match(/Spawning R/g)).toHaveLength(1)
+  process.kill(app.shell.pid, 'SIGTERM')
+  await expectNothingLeft()
+})
+
+test('a page that nobody touched since its reload is still asked, each time, and stays until it confirms', async () => {
+  // The page reports by requests: to evaluate anything in it would count as touching it.
+  const told: string[] = []
+  const address = await serve((request, response) => {
+    told.push(request.url ?? '')
+    response.end()
+  })
+  await app.page.addInitScript((address) => {
+    const tell = (what: string) => fetch(`${address}/${what}`, { mode: 'no-cors' })
+    desktopBridge.app.onBeforeQuit(() => tell('asked'))
+    desktopBridge.app.onBeforeQuit = () => () => {}
+    addEventListener('load', () => tell('loaded'))
+  }, address)
+  await app.page.reload()
+  await expect.poll(() => told).toEqual(['/loaded'])
+  for (const count of [2, 3]) {
+    await app.requestClose()
+    await expect.poll(() => told).toHaveLength(count)
+  }
+  expect(await app.r('1+1')).toBe('[1] 2')
+  await app.page.evaluate(() => void desktopBridge.app.confirmQuit())
+  await expectNothingLeft()
+})

@@ -1,0 +1,5 @@
+import { buildIfStale } from '../../scripts/build.mjs'
+
+export async function setup(): Promise<void> {
+  await buildIfStale()
+}

@@ -1,0 +1,145 @@
+/** The user's service keys, server addresses and overrides by id. */
+type Keys = Readonly<Record<string, string>>
+
+export type CloudProvider = { id: string; label: string; keyId: string; keyDesc: string; keyPlaceholder: string }
+
+export const CLOUD_PROVIDERS: readonly CloudProvider[] = [
+  {
+    id: 'anthropic',
+    label: 'Anthropic',
+    keyId: 'anthropic',
+    keyDesc: 'From console.anthropic.com → API Keys',
+    keyPlaceholder: 'sk-ant-...',
+  },
+  {
+    id: 'openai',
+    label: 'OpenAI',
+    keyId: 'openai',
+    keyDesc: 'From platform.openai.com → API Keys',
+    keyPlaceholder: 'sk-...',
+  },
+  {
+    id: 'google',
+    label: 'Google Gemini',
+    keyId: 'google_gemini',
+    keyDesc: 'From aistudio.google.com → Get API key',
+    keyPlaceholder: 'AIza...',
+  },
+]
+
+export type LocalProvider = {
+  id: string
+  label: string
+  urlKeyId: string
+  apiKeyId: string
+  defaultUrl: string
+  transport: 'ollama' | 'openai'
+  description: string
+  /** What to say when the running server lists no model. */
+  modelHint: string
+}
+
+function local(id: string, label: string, port: number, description: string, modelHint: string): LocalProvider {
+  const transport = id === 'ollama' ? 'ollama' : 'openai'
+  const defaultUrl = `http://localhost:${port}${transport === 'openai' ? '/v1' : ''}`
+  return { id, label, urlKeyId: `${id}_url`, apiKeyId: `${id}_key`, defaultUrl, transport, description, modelHint }
+}
+
+export const LOCAL_PROVIDERS: readonly LocalProvider[] = [
+  local(
+    'ollama',
+    'Ollama',
+    11434,
+    'Ollama native API. Start with `ollama serve`.',
+    'Ollama is running but no models are installed. Run: ollama pull llama3.1',
+  ),
+  local(
+    'lmstudio',
+    'LM Studio',
+    1234,
+    'Enable the local server in LM Studio’s Developer tab.',
+    'LM Studio is running but no model is loaded. Load a model in LM Studio first.',
+  ),
+  local(
+    'llamacpp',
+    'llama.cpp',
+    8080,
+    'Run `llama-server -m model.gguf`. Set an API key if you used --api-key.',
+    'llama.cpp is running but reported no model.',
+  ),
+  local(
+    'jan',
+    'Jan',
+    1337,
+    'Enable “Local API Server” in Jan → Settings → Advanced.',
+    'Jan is running but no model is loaded.',
+  ),
+  local(
+    'localai',
+    'LocalAI',
+    8080,
+    'LocalAI OpenAI-compatible server. Add an API key if you configured one.',
+    'LocalAI is running but no models are installed.',
+  ),
+  local(
+    'vllm',
+    'vLLM',
+    8000,
+    'Run `vllm serve <model>`. Set the API key if you passed --api-key.',
+    'vLLM is running but reported no model.',
+  ),
+  local(
+    'sglang',
+    'SGLang',
+    30000,
+    'Run `python -m sglang.launch_server`. Set the API key if you passed --api-key.',
+    'SGLang is running but reported no model.',
+  ),
+  local(
+    'mistralrs',
+    'mistral.rs',
+    1234,
+    'Run `mistralrs-server --port 1234 ...`.',
+    'mistral.rs is running but reported no model.',
+  ),
+  local(
+    'xinference',
+    'Xinference',
+    9997,
+    'Run `xinference-local`, then launch a model from its UI.',
+    'Xinference is running but no model is launched.',
+  ),
+  local('openllm', 'OpenLLM', 3000, 'Run `openllm serve <model>`.', 'OpenLLM is running but reported no model.'),
+]
+
+export const LOCAL_PROVIDER_MAP: ReadonlyMap<string, LocalProvider> = new Map(
+  LOCAL_PROVIDERS.map((row) => [row.id, row]),
+)
+
+/** The models offered per provider. A local server is asked for its own. */
+export const PROVIDER_MODELS: Readonly<Record<string, readonly string[]>> = {
+  anthropic: [
+    'claude-opus-4-6',
+    'claude-sonnet-4-6',
+    'claude-haiku-4-5-20251001',
+    'claude-3-5-sonnet-latest',
+    'claude-3-5-haiku-latest',
+  ],
+  openai: ['gpt-4.1', 'gpt-4o', 'gpt-4o-mini', 'o3', 'o3-mini', 'o1'],
+  google: ['gemini-2.5-pro', 'gemini-2.0-flash', 'gemini-2.0-flash-lite', 'gemini-1.5-pro', 'gemini-1.5-flash'],
+  ...Object.fromEntries(LOCAL_PROVIDERS.map(({ id }) => [id, []])),
+}
+
+export const isLocalProvider = (provider: string) => LOCAL_PROVIDER_MAP.has(provider)
+
+export function localBaseUrl(provider: string, keys: Keys): string {
+  const row = LOCAL_PROVIDER_MAP.get(provider)
+  return row ? keys[row.urlKeyId]?.trim() || row.defaultUrl : ''
+}
+
+export function localApiKey(provider: string, keys: Keys): string {
+  const row = LOCAL_PROVIDER_MAP.get(provider)
+  return (row && keys[row.apiKeyId]?.trim()) ?? ''
+}
+
+export const localCtxKeyId = (provider: string) => `${provider}_ctx`

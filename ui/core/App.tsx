@@ -1,0 +1,32 @@
+import { useLayoutEffect, useState } from 'react'
+import { StagedEditsPrompt } from '@/editing/StagedEditsPrompt'
+import { PlotPopoutView } from '@/plots/PlotPopoutView'
+import { EditorLayout } from './layout/EditorLayout'
+import { ErrorBoundary } from './layout/ErrorBoundary'
+import { startUp, watchApplication } from './lifecycle/start-up'
+import { UnsavedChangesDialog } from './projects/UnsavedChangesDialog'
+
+const isPopout = location.hash === '#plot-popout'
+
+export function App() {
+  return isPopout ? <PlotPopoutView /> : <MainApp />
+}
+
+function MainApp() {
+  // Drawn any earlier, the window would flash in the wrong theme and with the wrong tabs.
+  const [isRestored, setRestored] = useState(false)
+
+  useLayoutEffect(() => {
+    void startUp().then(() => setRestored(true))
+    return watchApplication()
+  }, [])
+
+  return (
+    <>
+      <ErrorBoundary>{isRestored && <EditorLayout />}</ErrorBoundary>
+      {/* Outside the boundary: closing the window asks these two, also from the error screen. */}
+      <StagedEditsPrompt />
+      <UnsavedChangesDialog />
+    </>
+  )
+}

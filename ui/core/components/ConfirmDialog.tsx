@@ -1,0 +1,40 @@
+import type { ReactNode } from 'react'
+import { Button } from './Button'
+import { Modal } from './Modal'
+
+type ConfirmDialogProps = {
+  open?: boolean
+  title: string
+  confirmLabel: string
+  cancelLabel?: string
+  destructive?: boolean
+  onConfirm(): void
+  onCancel(): void
+  children: ReactNode
+}
+
+/** A question with two answers: Enter confirms, Escape cancels. */
+export function ConfirmDialog(props: ConfirmDialogProps) {
+  const { open, title, confirmLabel, cancelLabel = 'Cancel', destructive, onConfirm, onCancel, children } = props
+  return (
+    <Modal
+      open={open}
+      title={title}
+      onClose={onCancel}
+      onSubmit={onConfirm}
+      bodyClassName="wrap-break-word text-sm text-soft"
+      footer={
+        <>
+          <Button variant="outline" size="sm" onClick={onCancel}>
+            {cancelLabel}
+          </Button>
+          <Button type="submit" variant={destructive ? 'destructive' : 'default'} size="sm" autoFocus>
+            {confirmLabel}
+          </Button>
+        </>
+      }
+    >
+      {children}
+    </Modal>
+  )
+}

@@ -1,0 +1,35 @@
+import { create } from 'zustand'
+
+export type SidePanelId = 'plot' | 'spatial' | 'ai'
+export type Limits = readonly [min: number, max: number]
+
+/** Shares are per cent of a column's height, the rest are widths in pixels. */
+export type LayoutSizes = Record<SidePanelId | 'help' | 'editorShare' | 'helpShare', number>
+
+const DEFAULT_SIZES: LayoutSizes = { editorShare: 60, helpShare: 40, help: 420, plot: 360, spatial: 460, ai: 360 }
+
+export const EDITOR_SHARE_LIMITS: Limits = [20, 80]
+export const HELP_SHARE_LIMITS: Limits = [15, 70]
+export const HELP_WIDTH_LIMITS: Limits = [300, 900]
+
+export const MIN_WIDTH: Record<SidePanelId, number> = { plot: 240, spatial: 300, ai: 280 }
+const MAX_WIDTH = 700
+const ROOM_LEFT_OF_MAP = 380
+
+/** The minimum wins where the two limits cross. */
+export const within = ([min, max]: Limits, size: number) => Math.max(min, Math.min(max, size))
+
+/** How wide a side panel may be while it stands beside the editor. */
+export function sidePanelLimits(id: SidePanelId, windowWidth: number): Limits {
+  if (id !== 'spatial') return [MIN_WIDTH[id], MAX_WIDTH]
+  const room = Math.min(Math.round((windowWidth * 2) / 3), windowWidth - ROOM_LEFT_OF_MAP)
+  return [MIN_WIDTH.spatial, Math.max(MIN_WIDTH.spatial, room)]
+}
+
+/** How wide a side panel may be below the help, where the last panel takes what is left. */
+export function helpModeLimits(id: SidePanelId, last: SidePanelId, helpWidth: number): Limits {
+  return [MIN_WIDTH[id], Math.max(MIN_WIDTH[id], helpWidth - MIN_WIDTH[last])]
+}
+
+/** The sizes last for the life of the page, also while their panel is closed. */
+export const useLayoutSizes = create<LayoutSizes>(() => DEFAULT_SIZES)

@@ -1,0 +1,94 @@
+import { forgetAfterRestart } from '@/editing/leave-guard'
+import { reopenDatabases } from '@/panels/databases/store'
+import { rehydrateRasterLayers } from '@/styling/raster-layers'
+import { enableDirtyTracking } from '../projects/dirty-tracking'
+import { protectBundle } from '../projects/save'
+import { rClient } from '../r/client'
+import { GLOBAL_ENV } from '../r/code'
+import { errorText } from '../r/errors'
+import { consoleError } from '../r/run'
+import { wsClient } from '../r/socket'
+import { useEnvironmentStore } from '../stores/environment'
+import { useSessionStore } from '../stores/session'
+import { pruneStaleObjectTabs, refreshRPanels } from './r-panels'
+
+const HEALTH_ATTEMPTS = 30
+const HEALTH_PAUSE_MS = 1000
+const WAKE_TICK_MS = 10_000
+const SLEEP_GAP_MS = 30_000
+
+async function becomesHealthy(): Promise<boolean> {
+  for (let attempt = 0; attempt < HEALTH_ATTEMPTS; attempt++) {
+    if (await rClient.health()) return true
+    await new Promise((resolve) => setTimeout(resolve, HEALTH_PAUSE_MS))
+  }
+  return false
+}
+
+function fail(message: string): false {
+  useSessionStore.getState().setRStatus('error')
+  consoleError(message)
+  return false
+}
+
+/** Connects to whichever R the shell runs now, and tells whether it is ready. */
+async function openSession(complaints: { unhealthy: string; failed: string }): Promise<boolean> {
+  const { setRStatus, setRPort, addConsoleEntry } = useSessionStore.getState()
+  const { addRdataLoadedNames, setSystemNames } = useEnvironmentStore.getState()
+  setRStatus('connecting')
+  try {
+    await rClient.connect()
+    setRPort(rClient.port)
+    if (!(await becomesHealthy())) return fail(complaints.unhealthy)
+    setRStatus('ready')
+    const reply = await rClient.initSession()
+    if (reply.success) {
+      addRdataLoadedNames(GLOBAL_ENV, reply.systemNames)
+      setSystemNames(reply.systemNames)
+    }
+  } catch (failure) {
+    return fail(`${complaints.failed} ${errorText(failure)}`)
+  }
+  addConsoleEntry('info', 'R session ready.')
+  enableDirtyTracking()
+  return true
+}
+
+export async function connectToR(): Promise<void> {
+  if (!(await openSession({ unhealthy: 'R server health check failed after 30s', failed: 'Initialization failed:' })))
+    return
+  void pruneStaleObjectTabs()
+  void rehydrateRasterLayers()
+  refreshSocket()
+}
+
+/** After R was started anew. Never fails: failures go to the console. */
+export async function reconnectToR(): Promise<void> {
+  forgetAfterRestart()
+  protectBundle()
+  if (
+    !(await openSession({ unhealthy: 'R server did not become healthy after restart.', failed: 'R reconnect failed:' }))
+  )
+    return
+  refreshSocket()
+  void pruneStaleObjectTabs()
+  void rehydrateRasterLayers()
+  void reopenDatabases()
+  void refreshRPanels()
+}
+
+/** A socket can look open after a sleep and be dead, so it is replaced unasked. */
+export function refreshSocket(): void {
+  const { rPort } = useSessionStore.getState()
+  if (rPort !== null) wsClient.connect(rPort)
+}
+
+/** Notices a sleep that the system did not report: timers stand still while it lasts. Returns its end. */
+export function watchForWake(onWake: () => void): () => void {
+  let lastTick = Date.now()
+  const timer = setInterval(() => {
+    if (Date.now() - lastTick > SLEEP_GAP_MS) onWake()
+    lastTick = Date.now()
+  }, WAKE_TICK_MS)
+  return () => clearInterval(timer)
+}

@@ -1,0 +1,35 @@
+import { usePackagesStore } from '@/panels/packages/store'
+import { usePlottingStore, useWidgetsStore } from '@/plots/store'
+import { renewInvalidatedRaster } from '@/styling/raster-layers'
+import type { EnvironmentEntry, PackageLibrary } from '../r/protocol'
+import { isText, member } from '../records'
+import { useEnvironmentStore } from '../stores/environment'
+import { useSessionStore } from '../stores/session'
+
+const isEnvironment = (data: unknown): data is EnvironmentEntry => isText(member(data, 'name'))
+const hasLibraries = (data: unknown): data is { libraries: PackageLibrary[] } =>
+  Array.isArray(member(data, 'libraries'))
+
+/** Hands a message of the R session to the store it concerns. Whatever else carries text goes to the console. */
+export function dispatchMessage(type: string, text: string, data: unknown): void {
+  const widgetId = member(data, 'id')
+  const layerId = member(data, 'layerId')
+
+  if (type === 'install_complete') {
+    void usePackagesStore.getState().refreshPackages()
+  } else if (type === 'plot' && isText(data)) {
+    usePlottingStore.getState().addPlot(data)
+    void desktopBridge.plot.updatePopout(data)
+  } else if (type === 'env' && isEnvironment(data)) {
+    useEnvironmentStore.getState().mergeEnvironment(data)
+  } else if (type === 'packages' && hasLibraries(data)) {
+    usePackagesStore.getState().setLibraries(data.libraries)
+  } else if (type === 'widget' && isText(widgetId)) {
+    useWidgetsStore.getState().addWidget(widgetId)
+    usePlottingStore.getState().ensureOpen()
+  } else if (type === 'raster_layer_invalidated' && isText(layerId)) {
+    void renewInvalidatedRaster(layerId)
+  } else if (text.trim() !== '') {
+    useSessionStore.getState().appendOutput(type === 'stderr' ? 'error' : 'output', text)
+  }
+}

@@ -1,0 +1,111 @@
+/** Changing the project. The code tabs change first: R may keep us waiting, and the user may type meanwhile. */
+import { resetEditing } from '@/editing/leave-guard'
+import { useIdentifyStore } from '@/map/model/identify-store'
+import { useSelectionStore } from '@/map/model/selection-store'
+import { useSpatialStore } from '@/map/model/spatial-store'
+import { useDatabaseStore } from '@/panels/databases/store'
+import { applyPlotHistory } from '@/plots/history'
+import { usePlottingStore } from '@/plots/store'
+import { rehydrateRasterLayers } from '@/styling/raster-layers'
+import { pruneStaleObjectTabs, refreshRPanels, retryOnNetworkError } from '../lifecycle/r-panels'
+import { loadSession, saveSessionImmediate } from '../persistence/session-file'
+import { applySessionData, buildSessionData, resetToBlankScratch } from '../persistence/stored-tabs'
+import { applyWorkspaceData } from '../persistence/workspace'
+import { rClient } from '../r/client'
+import { GLOBAL_ENV } from '../r/code'
+import { errorText } from '../r/errors'
+import { consoleError, settled } from '../r/run'
+import { member } from '../records'
+import { useEnvironmentStore } from '../stores/environment'
+import { useSessionStore } from '../stores/session'
+import { type Bundle, databasesOf, readBundle } from './bundle'
+import { keepCodeTabs, noteStoredTabs } from './code-tabs'
+import { reconnectDatabases } from './databases'
+import { withDirtySuppressed } from './dirty-tracking'
+import { rememberProject } from './recents'
+import { protectBundle } from './save'
+import { baseName, SCRATCH_PROJECT_NAME, useProjectStore } from './store'
+import { inTurn } from './turns'
+
+export async function loadProject(): Promise<boolean> {
+  const path = await desktopBridge.dialog.openProject()
+  return path !== null && loadProjectFromPath(path)
+}
+
+export function loadProjectFromPath(path: string): Promise<boolean> {
+  return inTurn(async () => {
+    const bundle = await readBundle(path).catch((failure) =>
+      consoleError(`Failed to open project: ${errorText(failure)}`),
+    )
+    if (!bundle || !(await keepCodeTabs())) return false
+
+    // Opened again, a bundle has just been given the open tabs, after it was read.
+    const isReopened = path === useProjectStore.getState().path
+    const session = isReopened ? buildSessionData() : member(bundle.manifest, 'ui', 'session')
+    useProjectStore.setState({ name: baseName(path), path, isIncomplete: false })
+    const isComplete = await withDirtySuppressed(async () => {
+      if (!(await applySessionData(session))) resetToBlankScratch()
+      noteStoredTabs(buildSessionData())
+      return restoreWork(bundle)
+    })
+
+    useProjectStore.getState().clearDirty()
+    rememberProject(path)
+    if (!isComplete) protectBundle()
+    useSessionStore.getState().addConsoleEntry('info', `Project loaded: ${baseName(path)}`)
+    return true
+  })
+}
+
+/** Goes on after any failure, and tells whether R now holds what the bundle holds. */
+async function restoreWork({ manifest, environmentFile }: Bundle): Promise<boolean> {
+  const reset = await settled(retryOnNetworkError(() => rClient.sessionReset()))
+  clearWorkspaceStores()
+  const loaded = environmentFile === null || (await loadEnvironment(environmentFile))
+  const reconnected = await reconnectDatabases(databasesOf(manifest))
+
+  applyWorkspaceData(member(manifest, 'ui', 'workspace'))
+  const plots = member(manifest, 'ui', 'plots')
+  if (plots) applyPlotHistory(plots)
+
+  await refreshRPanels()
+  await pruneStaleObjectTabs()
+  await rehydrateRasterLayers()
+  return reset.success && loaded && reconnected
+}
+
+async function loadEnvironment(file: string): Promise<boolean> {
+  const reply = await settled(retryOnNetworkError(() => rClient.envLoad(file, GLOBAL_ENV)))
+  if (reply.success) useEnvironmentStore.getState().addRdataLoadedNames(GLOBAL_ENV, reply.rdataLoadedNames)
+  else consoleError(`Failed to load environment: ${reply.error}`)
+  return reply.success
+}
+
+export function newProject(): Promise<boolean> {
+  return inTurn(async () => {
+    if (!(await keepCodeTabs())) return false
+    useProjectStore.setState({ name: SCRATCH_PROJECT_NAME, path: null, isIncomplete: false })
+    await withDirtySuppressed(async () => {
+      if (!(await loadSession())) resetToBlankScratch()
+      await settled(rClient.sessionReset())
+      clearWorkspaceStores()
+      await refreshRPanels()
+    })
+    useProjectStore.getState().clearDirty()
+    await saveSessionImmediate()
+    return true
+  })
+}
+
+function clearWorkspaceStores(): void {
+  resetEditing()
+  // Both name rows, which would pass for those of the next project's objects of the same names.
+  useSelectionStore.setState({ selections: {}, pending: null })
+  useIdentifyStore.getState().closeIdentify()
+  useSpatialStore.setState({ layers: [], selectedLayerId: null, viewBbox: null })
+  usePlottingStore.setState({ plots: [], currentIndex: -1 })
+  useSessionStore.getState().clearConsole()
+  useSessionStore.setState({ consoleInputHistory: [] })
+  useEnvironmentStore.setState({ environments: [] })
+  useDatabaseStore.setState({ openDbs: {} })
+}

@@ -1,0 +1,280 @@
+import { useSessionStore } from '../stores/session'
+import { withPowerBlock } from './power'
+import type * as P from './protocol'
+import { RTransport } from './transport'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+/** For evaluations, and for whatever would report a failure although R still finishes it. */
+const HOUR = 60 * MINUTE
+
+const address = (name: string, envName: string, accessPath?: string) => ({
+  name,
+  envName,
+  accessPath: accessPath || name,
+})
+
+/** One method per route of the R session server. */
+export class RClient extends RTransport {
+  private readonly evaluationListeners = new Set<(code: string) => void>()
+
+  // Session
+
+  health(): Promise<boolean> {
+    return this.get('/health').then(
+      () => true,
+      () => false,
+    )
+  }
+  initSession() {
+    return this.post<{ systemNames: string[] }>('/session/init')
+  }
+  sessionReset() {
+    return this.post('/session/reset', {})
+  }
+  async execute(code: string) {
+    const { setExecuting } = useSessionStore.getState()
+    setExecuting(true)
+    try {
+      return await withPowerBlock(() => this.post<{ output: string }>('/r/execute', { code }, HOUR))
+    } finally {
+      setExecuting(false)
+      for (const listener of this.evaluationListeners) listener(code)
+    }
+  }
+  /** Tells of every evaluation that ended, however it ended, before its caller goes on. */
+  onEvaluated(listener: (code: string) => void): () => void {
+    this.evaluationListeners.add(listener)
+    return () => void this.evaluationListeners.delete(listener)
+  }
+  interrupt(): void {
+    void globalThis.desktopBridge?.r.interrupt()
+    useSessionStore.getState().setExecuting(false)
+  }
+
+  // Plots and files
+
+  exportPlot(options: P.PlotExportOptions) {
+    return this.post<{ data: string }>('/r/plot/export', options, 30 * SECOND)
+  }
+  renderPlotPreview(code: string) {
+    return this.dbCall(this.post<{ data: string }>('/r/plot-preview', { code }, 30 * SECOND))
+  }
+  previewData(options: P.DataPreviewOptions) {
+    return this.post<{ result: P.DataPreview }>('/data/preview', options, 30 * SECOND)
+  }
+  kaggleFiles(ref: string, username: string, apiKey: string) {
+    return this.post<P.KaggleFiles>('/kaggle/files', { ref, username, apiKey }, 5 * MINUTE)
+  }
+
+  // Packages
+
+  listPackages() {
+    return this.get<{ libraries: P.PackageLibrary[] }>('/packages/list', 2 * MINUTE)
+  }
+  loadPackage(name: string) {
+    return this.post('/packages/load', { name })
+  }
+  unloadPackage(name: string) {
+    return this.post('/packages/unload', { name })
+  }
+  installPackage(code: string) {
+    return this.post<{ status: 'running' }>('/packages/install', { code }, 5 * MINUTE)
+  }
+  getCranList() {
+    return this.get<{ packages: P.CranPackage[] }>('/packages/cran-list', 30 * SECOND)
+  }
+  checkPackageVersion(name: string, libPath?: string) {
+    return this.post<P.VersionCheck>('/packages/check-version', { name, libPath }, 30 * SECOND)
+  }
+  addLibraryPath(path: string) {
+    return this.post<{ path: string; libPaths: string[] }>('/packages/addlibpath', { path })
+  }
+
+  // Environments
+
+  listEnvironments() {
+    return this.get<{ environments: P.EnvironmentListing }>('/env/list', 30 * SECOND)
+  }
+  envRemove(name: string, envName: string) {
+    return this.post('/env/remove', { name, envName })
+  }
+  envRename(oldName: string, newName: string, envName: string) {
+    return this.post('/env/rename', { oldName, newName, envName })
+  }
+  envCopy(name: string, fromEnv: string, toEnv: string, newName?: string) {
+    return this.post('/env/copy', { name, fromEnv, toEnv, newName })
+  }
+  envMove(name: string, fromEnv: string, toEnv: string) {
+    return this.post('/env/move', { name, fromEnv, toEnv })
+  }
+  envCreate(name: string, parentEnv?: string) {
+    return this.post('/env/create', { name, parentEnv })
+  }
+  envSave(envNames: string[], filePath: string, rdataLoadedNames: string[] = [], excludeSystem = false) {
+    return this.post('/env/save', { envNames, filePath, rdataLoadedNames, excludeSystem }, HOUR)
+  }
+  envLoad(filePath: string, envName: string) {
+    return this.post<{ rdataLoadedNames: string[] }>('/env/load', { filePath, envName }, HOUR)
+  }
+
+  // Objects
+
+  getObjectFunction(name: string, envName: string, accessPath?: string) {
+    return this.post<{ source: string }>('/object/function', address(name, envName, accessPath))
+  }
+  getObjectFormals(name: string, pkg?: string) {
+    return this.post<{ args: P.FormalArgument[] }>('/object/formals', { name, package: pkg })
+  }
+  getObjectDataFrame(name: string, envName: string, accessPath?: string, offset = 0, limit = 500) {
+    return this.post<P.DataFrameChunk>('/object/dataframe', { ...address(name, envName, accessPath), offset, limit })
+  }
+  getObjectMatrix(name: string, envName: string, accessPath?: string, offset = 0, limit = 500) {
+    return this.post<P.MatrixChunk>('/object/matrix', { ...address(name, envName, accessPath), offset, limit })
+  }
+  getObjectVector(name: string, envName: string, accessPath?: string, offset = 0, limit = 500) {
+    return this.post<P.VectorChunk>('/object/vector', { ...address(name, envName, accessPath), offset, limit })
+  }
+
+  // Spatial objects
+
+  listSpatialObjects() {
+    return this.get<{ objects: P.SpatialObjectInfo[] }>('/spatial/list', 30 * SECOND)
+  }
+  getSpatialGeoJSON(name: string, envName: string) {
+    return this.post<{ geojson: string }>('/spatial/geojson', { name, envName }, 2 * MINUTE)
+  }
+  spatialWkt(name: string, envName: string, row: number, column?: string) {
+    return this.post<{ wkt: string }>('/spatial/wkt', { name, envName, row, column }, 15 * SECOND)
+  }
+  describeGeometryColumn(accessPath: string, envName: string, column: string, rows: number[] = []) {
+    return this.post<P.GeometryColumnInfo>('/spatial/column', { accessPath, envName, column, rows })
+  }
+  selectionQuery(query: P.SelectionQuery) {
+    return this.post<{ rowIndices: number[] }>('/selection/query', query)
+  }
+
+  // Rasters
+
+  rasterInfo(name: string, envName: string) {
+    return this.post<P.RasterInfo>('/raster/info', { name, envName }, 2 * MINUTE)
+  }
+  rasterRegister(name: string, envName: string, symbology: P.RasterSymbologyPayload, layerId?: string) {
+    return this.post<P.RasterRegistration>('/raster/register', { name, envName, layerId, symbology }, 10 * MINUTE)
+  }
+  rasterUnregister(layerId: string) {
+    return this.post('/raster/unregister', { layerId })
+  }
+  rasterHistogram(name: string, envName: string, band: number, bins = 48) {
+    return this.post<P.RasterHistogram>('/raster/histogram', { name, envName, band, bins }, 2 * MINUTE)
+  }
+  rasterValue(name: string, envName: string, lng: number, lat: number) {
+    return this.post<P.RasterValue>('/raster/value', { name, envName, lng, lat }, 30 * SECOND)
+  }
+
+  // Help. A blank query and a package without vignettes are answered without `result`.
+
+  searchHelp(query: string, limit = 20) {
+    return this.post<{ result?: { results: P.HelpSearchHit[] } }>('/help/search', { query, limit }, 15 * SECOND)
+  }
+  getHelpDoc(topic: string, pkg?: string | null) {
+    return this.post<{ result: P.HelpDoc }>('/help/doc', { topic, package: pkg ?? null }, 15 * SECOND)
+  }
+  getPackageInfo(pkg: string) {
+    return this.post<{ result: P.PackageOverview }>('/help/package', { package: pkg }, 10 * SECOND)
+  }
+  getVignettes(pkg: string) {
+    return this.post<{ result?: { vignettes: P.Vignette[] } }>('/help/vignettes', { package: pkg }, 10 * SECOND)
+  }
+  getVignetteContent(pkg: string, name: string) {
+    return this.post<{ result: { html: string; name: string } }>('/help/vignette', { package: pkg, name }, 10 * SECOND)
+  }
+
+  // Project databases
+
+  dbCreate(filePath: string) {
+    return this.dbCall(this.post('/db/create', { filePath }))
+  }
+  dbOpen(filePath: string) {
+    return this.dbCall(this.post<{ handle: string; objects: P.DatabaseObject[] }>('/db/open', { filePath }))
+  }
+  dbClose(handle: string) {
+    return this.dbCall(this.post('/db/close', { handle }))
+  }
+  dbProxies() {
+    return this.dbCall(this.get<{ proxies: P.ProxyRecord[] }>('/db/proxies'))
+  }
+  dbReconnect(databases: P.DatabaseBinding[]) {
+    type Reconnected = { handles: Record<string, string>; errors: string[] }
+    return this.dbCall(this.post<Reconnected>('/db/reconnect', { databases }, 2 * MINUTE))
+  }
+  dbListObjects(handle: string) {
+    return this.dbCall(this.post<{ objects: P.DatabaseObject[] }>('/db/list-objects', { handle }))
+  }
+  dbDeleteObject(handle: string, name: string) {
+    return this.dbCall(this.post('/db/delete-object', { handle, name }))
+  }
+  dbConnectObject(handle: string, name: string, varName: string, mode: 'connect' | 'load') {
+    return this.dbCall(this.post<{ code: string }>('/db/connect-object', { handle, name, varName, mode }, HOUR))
+  }
+  dbPreviewObject(handle: string, name: string, n = 100) {
+    return this.dbCall(this.post<P.DatabaseRows | { message: string }>('/db/preview-object', { handle, name, n }))
+  }
+  dbImportObject(handle: string, sourceVarName: string, targetName: string, notes?: string) {
+    return this.dbCall(this.post('/db/import-object', { handle, sourceVarName, targetName, notes }, HOUR))
+  }
+  dbPreviewTbl(varName: string, n = 100) {
+    return this.dbCall(this.post<P.DatabaseRows>('/db/preview-tbl', { varName, n }))
+  }
+  dbRecents() {
+    return this.dbCall(this.get<{ files: string[] }>('/db/recents'))
+  }
+  dbRecentsAdd(filePath: string) {
+    return this.dbCall(this.post('/db/recents-add', { filePath }))
+  }
+
+  // Datasets: the objects of a project database, read and edited in place
+
+  datasetPreview(ref: P.DatasetRef, options: { offset?: number; limit?: number } = {}) {
+    return this.dataset<P.DatasetChunk>('preview', ref, options)
+  }
+  datasetUpdateCell(ref: P.DatasetRef, rowId: number, column: string, value: P.DatabaseCell) {
+    return this.dataset('update-cell', ref, { rowId, column, value })
+  }
+  datasetAddColumn(ref: P.DatasetRef, newColumn: string, formula: string) {
+    return this.dataset<{ used_pushdown: boolean }>('add-column', ref, { newColumn, formula }, HOUR)
+  }
+  datasetDeleteRows(ref: P.DatasetRef, rowIds: number[]) {
+    return this.dataset('delete-rows', ref, { rowIds })
+  }
+  datasetRenameColumn(ref: P.DatasetRef, oldName: string, newName: string) {
+    return this.dataset('rename-column', ref, { oldName, newName })
+  }
+  datasetDeleteColumn(ref: P.DatasetRef, column: string) {
+    return this.dataset('delete-column', ref, { column })
+  }
+  datasetSpatialTile(ref: P.DatasetRef, options: { bbox: P.Bbox; zoom: number; limit: number }) {
+    return this.dataset<P.DatasetTile>('spatial-tile', ref, options)
+  }
+  datasetUpdateGeometry(ref: P.DatasetRef, edits: P.GeometryEdit[]) {
+    return this.dataset<{ applied: number }>('update-geometry', ref, { edits })
+  }
+  datasetRowWkt(ref: P.DatasetRef, rowId: number) {
+    return this.dataset<{ wkt: string | null; hasCurve: boolean }>('row-wkt', ref, { rowId })
+  }
+  datasetHasZM(ref: P.DatasetRef) {
+    return this.dataset<{ hasZM: boolean }>('has-zm', ref, {})
+  }
+  datasetCollect(ref: P.DatasetRef, options: { varName?: string; bbox?: P.Bbox } = {}) {
+    return this.dataset<{ nRows?: number; varName?: string; kind?: 'raster' }>('collect', ref, options, HOUR)
+  }
+  datasetBbox(ref: P.DatasetRef) {
+    return this.dataset<{ bbox: P.Bbox | null; crs: string | null }>('bbox', ref, {})
+  }
+
+  private dataset<Fields = object>(operation: string, ref: P.DatasetRef, fields: object, timeout?: number) {
+    return this.dbCall(this.post<Fields>(`/dataset/${operation}`, { ...ref, ...fields }, timeout))
+  }
+}
+
+export const rClient = new RClient()

@@ -1,0 +1,44 @@
+import { isAxiosError } from 'axios'
+
+/** The server's own message, when the failure carries a reply with one. */
+export function replyError(failure: unknown): string | null {
+  const error = isAxiosError<{ error?: unknown } | null>(failure) ? failure.response?.data?.error : null
+  return typeof error === 'string' && error !== '' ? error : null
+}
+
+/** What to tell the user: R's message when there is one, else the failure's kind and message. */
+export function errorText(failure: unknown): string {
+  return replyError(failure) ?? String(failure)
+}
+
+/** Like `errorText`, without the kind: for a line beside a control. */
+export function errorMessage(failure: unknown): string {
+  return replyError(failure) ?? (failure instanceof Error ? failure.message : String(failure))
+}
+
+/** No connection could be made, or it broke before the reply. */
+export function isConnectionLost(failure: unknown): boolean {
+  return isAxiosError(failure) && failure.code === 'ERR_NETWORK'
+}
+
+/** The request got no reply: its connection was lost or it ran past its time limit. */
+export function isUnanswered(failure: unknown): boolean {
+  return isAxiosError(failure) && !failure.response
+}
+
+type Retry = { retries: number; delayMs: number; when?: (failure: unknown) => boolean }
+
+/** Repeats `request` up to `retries` more times while it fails in the way `when` accepts. */
+export async function retryOnLostConnection<T>(
+  request: () => Promise<T>,
+  { retries, delayMs, when = isConnectionLost }: Retry,
+): Promise<T> {
+  for (let left = retries; ; left--) {
+    try {
+      return await request()
+    } catch (failure) {
+      if (left === 0 || !when(failure)) throw failure
+      await new Promise((resolve) => setTimeout(resolve, delayMs))
+    }
+  }
+}

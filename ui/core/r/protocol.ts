@@ -1,0 +1,221 @@
+/** What the R session server is asked and what it answers. */
+import type { FeatureCollection, Geometry } from 'geojson'
+
+export type Failure = { success: false; error: string }
+export type ServerResponse<Fields = object> = ({ success: true } & Fields) | Failure
+
+/** [west, south, east, north] in EPSG:4326. */
+export type Bbox = [number, number, number, number]
+export type ColumnInfo = { name: string; type: string }
+
+// Environments and objects
+
+export type DatabaseProxy = {
+  handle: string
+  name: string
+  kind: string
+  spatialFormat: string | null
+  geometryType: string | null
+  geometryColumn: string | null
+  pkColumn: string | null
+  crs: string | null
+}
+
+export type EnvironmentObject = {
+  name: string
+  class: string
+  size: number
+  length: number | null
+  /** A lazy table doesn't know its number of rows. */
+  dim: (number | null)[] | null
+  preview: string
+  isEnvironment: boolean
+  isList: boolean
+  columns?: ColumnInfo[] | null
+  tvikProxy?: DatabaseProxy
+  children?: EnvironmentObject[]
+}
+
+export type EnvironmentEntry = { name: string; isSearchPath: boolean; objects: EnvironmentObject[] }
+export type EnvironmentListing = EnvironmentEntry[]
+
+export type FormalArgument = { name: string; default: string }
+export type DataFrameChunk = {
+  columns: ColumnInfo[]
+  rows: string[][]
+  totalRows: number
+  /** All classes of the table, and the active geometry column of an sf object: code that changes it depends on both. */
+  classes: string[]
+  sfColumn: string | null
+}
+export type MatrixChunk = { nrow: number; ncol: number; type: string; rows: string[][] }
+export type VectorChunk = { values: string[]; type: string; totalLength: number }
+
+export type SpatialObjectInfo = {
+  name: string
+  envName: string
+  class: string
+  crs: string | null
+  geometryType?: string
+  nFeatures?: number
+  sfColumn?: string
+  nBands?: number
+  dims?: [number, number]
+}
+
+/** A geometry column with the table around it, or a bare vector of geometries. */
+export type GeometryColumnInfo = {
+  isTable: boolean
+  classes: string[]
+  columns: ColumnInfo[]
+  sfColumn: string | null
+  totalRows: number
+  /** The column's first class, such as "sfc_POLYGON" or "geos_geometry". */
+  type: string
+  hasZM: boolean
+  /** For each row asked for: its WKT in the column's own CRS, "" for an empty geometry, null past the end. */
+  rowWkts: (string | null)[]
+}
+
+export type SelectionQuery = { code: string; sourceName: string; sourceEnv: string }
+
+// Packages and help
+
+export type PackageInfo = { name: string; version: string; loaded: boolean; isBase: boolean }
+export type PackageLibrary = { path: string; packages: PackageInfo[] }
+export type CranPackage = { name: string; title: string | null }
+export type VersionCheck = { installed: string | null; cran: string | null; upToDate: boolean }
+
+export type HelpSearchHit = {
+  name: string
+  package: string | null
+  title?: string
+  type: string
+  source: 'loaded' | 'index'
+}
+export type HelpDoc = { html: string; topic: string; package: string; examples: string }
+export type PackageOverview = {
+  package: string
+  title: string
+  version: string
+  description: string
+  functions: string[]
+}
+export type Vignette = { name: string; title: string }
+
+// Files and plots
+
+export type DataPreviewOptions = {
+  file_path: string
+  format: string
+  sheet?: string
+  skip?: number
+  header?: boolean
+  sep?: string
+  encoding?: string
+}
+export type DataPreview = { columns: ColumnInfo[]; is_spatial: boolean; sheet_names: string[] }
+export type KaggleFiles = { files: { name: string; totalBytes: number }[]; zipPath: string }
+
+export type PlotFormat = 'png' | 'jpg' | 'pdf'
+export type PlotExportOptions = { format: PlotFormat; widthPx: number; heightPx: number; dpi: number }
+
+// Project databases
+
+export type DatabaseObject = {
+  name: string
+  kind: string
+  geometry_type: string | null
+  crs: string | null
+  n_rows: number | null
+  size_bytes: number | null
+  notes: string | null
+  r_class: string | null
+  pk_column: string | null
+  geometry_column: string | null
+  bbox: Bbox | null
+  spatial_format: string | null
+  has_spatial_index: boolean | null
+  editable: boolean | null
+}
+
+export type DatasetRef = { handle: string; name: string }
+export type DatabaseBinding = { filePath: string; proxies: { varName: string; name: string }[] }
+export type ProxyRecord = { filePath: string | null; varName: string; name: string }
+
+export type DatabaseCell = string | number | boolean | null
+export type DatabaseRows = { columns: ColumnInfo[]; rows: DatabaseCell[][] }
+export type DatasetChunk = DatabaseRows & { totalRows: number; pkColumn: string }
+export type DatasetTile = { geojson: FeatureCollection<Geometry | null>; truncated: boolean }
+export type GeometryEdit = { rowId: number; wkt: string; wktTrue?: string }
+
+// Rasters
+
+export type RasterCategory = { value: number; label: string; color: string }
+
+export type RasterBandStats = {
+  index: number
+  name: string
+  min: number
+  max: number
+  mean: number
+  sd: number
+  q02: number
+  q98: number
+  categorical: boolean
+  levels?: RasterCategory[] | null
+}
+
+export type RasterStretch = {
+  type: 'minmax' | 'percent' | 'stddev' | 'custom'
+  pLow: number
+  pHigh: number
+  nStd: number
+  min?: number[]
+  max?: number[]
+}
+
+export type RasterSymbology = {
+  mode: 'singleband' | 'rgb' | 'categorical'
+  /** Band numbers count from 1. */
+  bands: number[]
+  stretch: RasterStretch
+  ramp: string
+  invertRamp: boolean
+  resampling: 'nearest' | 'bilinear'
+  nodataTransparent: boolean
+  categories?: RasterCategory[]
+}
+
+/** The server knows no ramp names: it gets the ramp as colour stops. */
+export type RasterSymbologyPayload = Omit<RasterSymbology, 'ramp' | 'invertRamp'> & {
+  colormap?: { position: number; color: string }[]
+}
+
+export type RasterInfo = {
+  bands: RasterBandStats[]
+  nbands: number
+  nrow: number
+  ncol: number
+  resolution: [number, number]
+  dtype: string
+  crs: string | null
+  extent4326: Bbox | null
+  nodata: number | null
+  approx: boolean
+}
+
+export type RasterRegistration = {
+  layerId: string
+  version: number
+  tileUrl: string
+  bounds4326: Bbox | null
+  minzoom: number
+  maxzoom: number
+  bands: RasterBandStats[]
+  nbands: number
+  stretch: { lo: number[]; hi: number[] }
+}
+
+export type RasterHistogram = { breaks: number[]; counts: number[] }
+export type RasterValue = { bands: { name: string; value: string | null }[] }

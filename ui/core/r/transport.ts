@@ -1,0 +1,73 @@
+import axios, { type AxiosInstance, type AxiosResponse, isAxiosError } from 'axios'
+import { errorMessage } from './errors'
+import { untilMessage } from './message-order'
+import type { ServerResponse } from './protocol'
+
+const DEFAULT_TIMEOUT_MS = 60_000
+const PORT_WITHOUT_SHELL = 10_000
+
+const untilBroadcastsArrived = (response?: AxiosResponse) => untilMessage(Number(response?.headers['x-last-message']))
+
+/** The connection to the R session server: its address, its token and requests in JSON. */
+export class RTransport {
+  private connection: { port: number; token: string | null; http: AxiosInstance } | null = null
+
+  get port(): number | null {
+    return this.connection?.port ?? null
+  }
+
+  get sessionToken(): string | null {
+    return this.connection?.token ?? null
+  }
+
+  get isConnected(): boolean {
+    return this.connection !== null
+  }
+
+  get baseUrl(): string {
+    if (!this.connection) throw new Error('R client not initialized')
+    return `http://127.0.0.1:${this.connection.port}`
+  }
+
+  /** Asks the shell where R listens now. Requests under way end on the connection they began on. */
+  async connect(): Promise<void> {
+    const shell = globalThis.desktopBridge?.r
+    const port = shell ? await shell.getPort() : PORT_WITHOUT_SHELL
+    if (!port) throw new Error('R server port not available')
+    const token = shell ? await shell.getToken() : null
+    const http = axios.create({
+      baseURL: `http://127.0.0.1:${port}`,
+      headers: { 'Content-Type': 'application/json', ...(token && { 'X-Session-Token': token }) },
+    })
+    this.connection = { port, token, http }
+  }
+
+  protected get<Fields = object>(url: string, timeout = DEFAULT_TIMEOUT_MS) {
+    return this.request<Fields>({ method: 'GET', url, timeout })
+  }
+
+  protected post<Fields = object>(url: string, data?: object, timeout = DEFAULT_TIMEOUT_MS) {
+    return this.request<Fields>({ method: 'POST', url, data, timeout })
+  }
+
+  /** Never fails: a failed request becomes a reply without success. */
+  protected dbCall<Fields>(request: Promise<ServerResponse<Fields>>): Promise<ServerResponse<Fields>> {
+    return request.catch((failure) => ({ success: false, error: errorMessage(failure) }))
+  }
+
+  private async request<Fields>(config: { method: string; url: string; data?: object; timeout: number }) {
+    if (!this.connection) throw new Error('R client not initialized. Call connect() first.')
+    try {
+      const response = await this.connection.http.request<ServerResponse<Fields>>(config)
+      await untilBroadcastsArrived(response)
+      return response.data
+    } catch (failure) {
+      if (isAxiosError(failure)) {
+        await untilBroadcastsArrived(failure.response)
+        // Failures get logged, and these would take the token along.
+        failure.config?.headers.delete('X-Session-Token')
+      }
+      throw failure
+    }
+  }
+}

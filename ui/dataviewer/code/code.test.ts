@@ -1,0 +1,249 @@
+/** The generated code, judged by R itself: every case builds an object, runs the code and looks at the result. */
+import { execFileSync } from 'node:child_process'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { rStr } from '@/core/r/code'
+import { type ColumnForm, emptyColumnForm, matrixColumnCode, newColumn, vectorConversion } from './add-column-code'
+import { matrixCellCode, tableCellCode, vectorCellCode } from './cell-code'
+import { changeTypeCode, deleteColumnCode, renameColumnCode, reorderColumnsCode } from './column-code'
+import { appendRowCode, deleteRowCode, deleteRowsCode, moveRowCode } from './row-code'
+import type { TableShape } from './table-shape'
+
+/** `make` is the R value of `x`; `columns` reads "name:type". */
+function table(make: string, classes: string, columns: string, more: Partial<TableShape> = {}) {
+  const shape: TableShape = {
+    path: 'x',
+    classes: `${classes} data.frame`.trim().split(' '),
+    columns: columns
+      .split(', ')
+      .map((column) => ({ name: column.split(':')[0] ?? '', type: column.split(':')[1] ?? '' })),
+    sfColumn: classes.startsWith('sf') ? 'geom' : null,
+    totalRows: 3,
+    ...more,
+  }
+  return { make, ...shape }
+}
+
+const PLAIN = 'n = c(1.5, 2, 3), f = factor(c(10, 20, 10)), `a b` = c("p", "q", "r")'
+const PLAIN_COLUMNS = 'n:numeric, f:factor, a b:character'
+const frame = table(`data.frame(${PLAIN}, check.names = FALSE)`, '', PLAIN_COLUMNS)
+const tibble = table(`tibble::tibble(${PLAIN})`, 'tbl_df', PLAIN_COLUMNS)
+const dataTable = table(`data.table::data.table(${PLAIN})`, 'data.table', PLAIN_COLUMNS)
+
+const TWINS = 'a = 1:3, a = 4:6, b = 7:9, check.names = FALSE'
+const twins = table(`data.frame(${TWINS})`, '', 'a:integer, a:integer, b:integer')
+const twinsTable = table(`data.table::data.table(${TWINS})`, 'data.table', 'a:integer, a:integer, b:integer')
+
+const POINTS =
+  'sf::st_sf(id = 1:3, geom = sf::st_as_sfc(c("POINT (0.1234567890123 1)", "POINT (2 3)", "POINT (4 5)"), 4326))'
+const POINT_COLUMNS = 'id:integer, geom:sfc_POINT'
+const points = table(POINTS, 'sf', POINT_COLUMNS)
+const sfDataTable = table(`sf::st_as_sf(data.table::as.data.table(${POINTS}))`, 'sf data.table', POINT_COLUMNS)
+const twoGeometries = table(`{ p <- ${POINTS}; p$more <- p$geom; p }`, 'sf', `${POINT_COLUMNS}, more:sfc_POINT`)
+const GEOS = 'g = geos::as_geos_geometry(c("POINT (0 1)", "POINT (2 3)", "POINT (4 5)"))'
+const times = table(
+  'data.frame(d = as.Date("2020-01-01") + 0:2, t = as.POSIXct("2020-01-01", tz = "Asia/Tokyo") + 0:2, o = ordered(1:3))',
+  '',
+  'd:Date, t:POSIXct, o:ordered',
+)
+
+const add = (shape: TableShape, form: Partial<ColumnForm>) =>
+  newColumn(shape, { ...emptyColumnForm('4326'), ...form }).code
+
+/** What the case is about, the object, the code, and an R condition on `x`, with `was` as it stood before. */
+type Case = [title: string, object: { make: string }, code: string, check: string]
+
+const forEachKind = ([frame, tibble, dataTable] as const).flatMap((x): Case[] => {
+  const cases: Case[] = [
+    ['number', x, tableCellCode(x, 1, 0, { text: '1/4' }), 'identical(x$n, c(1.5, 0.25, 3))'],
+    ['awkward text', x, tableCellCode(x, 0, 2, { text: 'a"); b\\' }), `x[["a b"]][1] == 'a"); b\\\\'`],
+    ['emptied text', x, tableCellCode(x, 0, 2, { text: '' }), 'identical(x[["a b"]], c(NA, "q", "r"))'],
+    ['known level', x, tableCellCode(x, 0, 1, { text: '20', seen: true }), 'identical(x$f, factor(c(20, 20, 10)))'],
+    ['new level', x, tableCellCode(x, 0, 1, { text: '30' }), 'identical(x$f, factor(c(30, 20, 10)))'],
+    ['factor to number', x, changeTypeCode(x, 1, 'numeric'), 'identical(x$f, c(10, 20, 10))'],
+    ['rename', x, renameColumnCode(x, 2, 'q"\\'), `identical(names(x), c("n", "f", 'q"\\\\'))`],
+    ['delete column', x, deleteColumnCode(x, 2), 'identical(names(x), c("n", "f"))'],
+    [
+      'reorder beside an unseen column',
+      x,
+      `x$late <- 0\n${reorderColumnsCode(x, [2, 0, 1])}`,
+      'identical(names(x), c("a b", "n", "f", "late"))',
+    ],
+    ['append', x, appendRowCode(x), 'identical(x$n, c(was$n, NA)) && identical(levels(x$f), levels(was$f))'],
+    ['move row', x, moveRowCode(x, 0, 2), 'identical(x$n, c(2, 3, 1.5)) && identical(rownames(x), c("1", "2", "3"))'],
+    ['delete row', x, deleteRowCode('x', 1), 'identical(x$n, c(1.5, 3))'],
+    ['delete rows', x, deleteRowsCode('x', [2, 0]), 'identical(x$n, 2)'],
+    ['empty column', x, add(x, { colName: 'if', colType: 'integer' }), 'identical(x[["if"]], rep(NA_integer_, 3))'],
+    ['formula over a column', x, add(x, { colName: 'n', formula: 'n * 2' }), 'identical(x$n, c(3, 4, 6))'],
+  ]
+  return cases.map(([title, , code, check]) => [
+    `${x.classes[0]}: ${title}`,
+    x,
+    code,
+    `${check} && identical(class(x), class(was))`,
+  ])
+})
+
+const forNamesakes = [twins, twinsTable].flatMap((x): Case[] => {
+  const is = (columns: string) => `identical(lapply(x, identity), list(${columns}))`
+  const about = `namesakes in a ${x.classes[0]}`
+  return [
+    [`${about}: cell`, x, tableCellCode(x, 0, 1, { text: '0L' }), is('a = 1:3, a = c(0L, 5L, 6L), b = 7:9')],
+    [`${about}: delete`, x, deleteColumnCode(x, 1), is('a = 1:3, b = 7:9')],
+    [`${about}: rename`, x, renameColumnCode(x, 1, 'z'), is('a = 1:3, z = 4:6, b = 7:9')],
+    [`${about}: type`, x, changeTypeCode(x, 1, 'numeric'), is('a = 1:3, a = c(4, 5, 6), b = 7:9')],
+    [
+      `${about}: reorder`,
+      x,
+      `x$z <- 0:2\n${reorderColumnsCode(x, [2, 1, 0])}`,
+      is('b = 7:9, a = 4:6, a = 1:3, z = 0:2'),
+    ],
+  ]
+})
+
+const forNewGeometryRows = [
+  points,
+  sfDataTable,
+  table(`sf::st_as_sf(tibble::as_tibble(${POINTS}))`, 'sf tbl_df', POINT_COLUMNS),
+  table(`as.data.frame(${POINTS})`, '', POINT_COLUMNS),
+  table(`data.table::as.data.table(${POINTS})`, 'data.table', POINT_COLUMNS),
+].map(
+  (x): Case => [
+    `append to ${x.classes.join(', ')} with points`,
+    x,
+    appendRowCode(x),
+    `identical(class(x), class(was)) && inherits(x$geom, "sfc_POINT") && sf::st_crs(x$geom)$epsg == 4326 &&
+      identical(sf::st_is_empty(x$geom), c(FALSE, FALSE, FALSE, TRUE))`,
+  ],
+)
+
+const noPoints = table(`${POINTS}[0, ]`, 'sf', 'id:integer, geom:sfc_GEOMETRY', { totalRows: 0 })
+const withGeos = table(`list2DF(list(id = 1:3, ${GEOS}))`, '', 'id:integer, g:geos_geometry')
+const onlyGeos = table(`list2DF(list(${GEOS}))`, '', 'g:geos_geometry')
+const cars = table('mtcars', '', 'mpg:numeric')
+const make = (value: string) => ({ make: value })
+
+const CASES: Case[] = [
+  ...forEachKind,
+  ...forNamesakes,
+  ...forNewGeometryRows,
+  ['append to an empty layer', noPoints, appendRowCode(noPoints), 'inherits(x, "sf") && identical(rownames(x), "1")'],
+  ['append beside a geos column', withGeos, appendRowCode(withGeos), 'length(x$g) == 4 && is.na(x$g[4])'],
+  ['append to a lone geos column', onlyGeos, appendRowCode(onlyGeos), 'nrow(x) == 4 && is.na(x$g[4])'],
+  ['cell of an sf data.table', sfDataTable, tableCellCode(sfDataTable, 1, 0, { text: '9L' }), 'x$id[2] == 9'],
+  ['real row names move along', cars, moveRowCode(cars, 2, 0), 'identical(x, mtcars[c(3, 1, 2, 4:32), ])'],
+
+  ['date', times, tableCellCode(times, 0, 0, { text: '2021-03-04' }), 'format(x$d[1]) == "2021-03-04"'],
+  ['date as a call', times, tableCellCode(times, 0, 0, { text: 'max(x$d)' }), 'x$d[1] == x$d[3]'],
+  [
+    "time in the column's zone",
+    times,
+    tableCellCode(times, 0, 1, { text: '2021-03-04 05:06:07' }),
+    'format(x$t[1], usetz = TRUE) == "2021-03-04 05:06:07 JST"',
+  ],
+  [
+    'ordered factor',
+    times,
+    tableCellCode(times, 0, 2, { text: '3' }),
+    'is.ordered(x$o) && x$o[1] == "3" && nlevels(x$o) == 3',
+  ],
+
+  ['rename the geometry', points, renameColumnCode(points, 1, 'shape'), 'identical(sf::st_geometry(x), was$geom)'],
+  ['move the geometry', points, reorderColumnsCode(points, [1, 0]), 'inherits(x, "sf") && names(x)[1] == "geom"'],
+  ['delete the geometry', points, deleteColumnCode(points, 1), 'identical(x, data.frame(id = 1:3))'],
+  [
+    'geometry to text keeps every digit',
+    points,
+    changeTypeCode(points, 1, 'character'),
+    '!inherits(x, "sf") && identical(sf::st_as_sfc(x$geom)[[1]], was$geom[[1]])',
+  ],
+  ['delete a further geometry', twoGeometries, deleteColumnCode(twoGeometries, 2), 'inherits(x, "sf") && ncol(x) == 2'],
+  [
+    'rename a further geometry',
+    twoGeometries,
+    renameColumnCode(twoGeometries, 2, 'z'),
+    'attr(x, "sf_column") == "geom"',
+  ],
+
+  [
+    'a data frame becomes a layer',
+    frame,
+    add(frame, {
+      colName: 'g',
+      spatialLib: 'sf',
+      convertToSf: true,
+      crs: 'EPSG:3857',
+      precision: '1000',
+      agr: 'constant',
+    }),
+    'sf::st_crs(x)$epsg == 3857 && sf::st_precision(x) == 1000 && all(sf::st_agr(x) == "constant")',
+  ],
+  [
+    'a layer whose geometry gets a name of its own',
+    frame,
+    add(frame, { colName: 'g', spatialLib: 'sf', convertToSf: true, geomColAlias: 'shape', crs: '' }),
+    'attr(x, "sf_column") == "shape" && ncol(x) == 4',
+  ],
+  ['a geos column', frame, add(frame, { colName: 'g', spatialLib: 'geos' }), 'all(geos::geos_is_empty(x$g))'],
+
+  ['logical matrix', make('diag(2) > 0'), matrixCellCode('x', 'logical', 0, 1, 'TRUE'), 'is.logical(x) && x[1, 2]'],
+  ['number in a text matrix', make('matrix("a")'), matrixCellCode('x', 'character', 0, 0, '1e3'), 'x[1] == "1e3"'],
+  ['complex matrix', make('matrix(1i)'), matrixCellCode('x', 'complex', 0, 0, '2 - 3i'), 'x[1] == 2 - 3i'],
+  [
+    'new matrix column',
+    make('matrix(1:2)'),
+    matrixColumnCode('x', 'integer'),
+    'identical(x, matrix(c(1:2, NA, NA), 2))',
+  ],
+  [
+    'factor vector',
+    make('factor(1:2)'),
+    vectorCellCode('x', 'factor', 0, { text: '12' }),
+    'identical(x, factor(c(12, 2), c(1, 2, 12)))',
+  ],
+  ['vector to tibble', make('1:2'), vectorConversion('x', 'tibble').code, 'identical(x, tibble::tibble(value = 1:2))'],
+]
+
+const JUDGE = `
+judge <- function(make, code, check) {
+  run <- function(text) eval(parse(text = text), globalenv())
+  verdict <- tryCatch({
+    run(paste("was <-", make, "; x <-", make))
+    run(code)
+    if (isTRUE(run(check))) "ok" else paste(capture.output(str(x)), collapse = " ")
+  }, error = conditionMessage)
+  writeLines(gsub("\\n", " ", verdict))
+}`
+
+describe('in R', () => {
+  let verdicts: string[] = []
+  beforeAll(() => {
+    const calls = CASES.map(([, { make }, code, check]) => `judge(${[make, code, check].map(rStr).join(', ')})`)
+    const input = [JUDGE, ...calls].join('\n')
+    verdicts = execFileSync('Rscript', ['-'], { input, encoding: 'utf8' }).trim().split(/\r?\n/)
+  }, 120_000)
+
+  test.each(CASES.map(([title, , code], index) => ({ title, code, index })))('$title', ({ code, index }) => {
+    expect(verdicts[index], code).toBe('ok')
+  })
+})
+
+test.each([
+  [tableCellCode(frame, 1400, 0, { text: '4.5' }), 'x[1401, "n"] <- 4.5'],
+  [tableCellCode(frame, 0, 2, { text: 'NA' }), 'x[1, "a b"] <- NA'],
+  [deleteRowsCode('x', [7, 2, 4]), 'x <- x[-c(3,5,8), , drop = FALSE]'],
+  [appendRowCode(frame), 'x[nrow(x) + 1L, ] <- NA'],
+  [appendRowCode(dataTable), 'x <- rbind(x, x[NA_integer_])'],
+  [add(dataTable, { colName: 'k', colType: 'integer' }), 'x[, k := rep(NA_integer_, nrow(x))]'],
+])('the everyday lines stay plain enough to reuse: %s', (code, expected) => {
+  expect(code).toBe(expected)
+})
+
+test.each([
+  ['text in a numeric matrix', () => matrixCellCode('x', 'numeric', 0, 0, '"12"'), /into a matrix of type numeric/],
+  ['a geometry as a number', () => changeTypeCode(points, 1, 'numeric'), /Cannot convert a geometry/],
+  ["a geometry under another column's name", () => renameColumnCode(points, 1, 'id'), /already a column "id"/],
+  ['a column without a name', () => add(frame, { colName: ' ' }), /^Column name is required$/],
+  ['an empty column over a full one', () => add(frame, { colName: ' n ' }), /"n" already exists/],
+])('refuses %s', (_, build, message) => {
+  expect(build).toThrow(message)
+})

@@ -1,0 +1,50 @@
+import { isGeosColumn, isSfColumn } from '../column-types'
+import { columnExpression, isDataTable, isSfDataTable, type TableShape } from './table-shape'
+
+// Rows are counted from 0 here and from 1 in the code.
+
+const positionsOf = ({ columns }: TableShape, accepts: (type: string) => boolean) =>
+  columns.flatMap(({ type }, index) => (accepts(type) ? [index] : []))
+
+/** Appends one row of missing values, with empty geometries of their column's own type. */
+export function appendRowCode(table: TableShape): string {
+  const { path } = table
+  const sfColumns = positionsOf(table, isSfColumn).map((index) => columnExpression(table, index))
+  // An sf column without rows doesn't take NA by assignment either.
+  if (isSfDataTable(table) || (sfColumns.length > 0 && table.totalRows === 0 && !isDataTable(table))) {
+    return `${path} <- ${path}[c(seq_len(nrow(${path})), NA), , drop = FALSE]\nrownames(${path}) <- NULL`
+  }
+  // A data.table ignores an assignment past its end.
+  const append = isDataTable(table) ? `${path} <- rbind(${path}, ${path}[NA_integer_])` : assignPastEnd(table)
+  // These two fill a geometry column with NULL or an empty collection, which would change the column's type.
+  const toRetype = isDataTable(table) || table.classes.includes('tbl_df') ? sfColumns : []
+  return [append, ...toRetype.map((column) => `${column} <- ${column}[c(seq_len(nrow(${path}) - 1L), NA)]`)].join('\n')
+}
+
+/** A geos column can't be assigned NA, but grows with the others. */
+function assignPastEnd(table: TableShape): string {
+  const newRow = (columns: string) => `${table.path}[nrow(${table.path}) + 1L, ${columns}]`
+  const others = positionsOf(table, (type) => !isGeosColumn(type))
+  if (others.length === table.columns.length) return `${newRow('')} <- NA`
+  if (others.length === 0) return `${newRow('1L')} <- list(${columnExpression(table, 0)}[NA_integer_])`
+  return `${newRow(`c(${others.map((index) => `${index + 1}L`).join(', ')})`)} <- NA`
+}
+
+/** `to` is the row's place after the move. */
+export function moveRowCode(table: TableShape, from: number, to: number): string {
+  const { path } = table
+  const order = `append(seq_len(nrow(${path}))[- ${from + 1}L], ${from + 1}L, after = ${to}L)`
+  if (isDataTable(table)) return `${path} <- ${path}[${order}]`
+  // Row names that only count the rows start anew; those of mtcars are data and move along.
+  return `${path} <- ${path}[${order}, , drop = FALSE]
+if (is.integer(attr(${path}, "row.names"))) rownames(${path}) <- NULL`
+}
+
+export function deleteRowCode(path: string, row: number): string {
+  return `${path} <- ${path}[-${row + 1}L, , drop = FALSE]`
+}
+
+export function deleteRowsCode(path: string, rows: readonly number[]): string {
+  const numbers = rows.toSorted((a, b) => a - b).map((row) => row + 1)
+  return `${path} <- ${path}[-c(${numbers.join(',')}), , drop = FALSE]`
+}

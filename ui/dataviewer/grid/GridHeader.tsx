@@ -1,0 +1,31 @@
+import { Plus } from 'lucide-react'
+import { memo, type ReactNode } from 'react'
+import { cn } from '@/core/components/cn'
+import { IconButton } from '@/core/components/IconButton'
+import { type DrawnColumn, ROW_NUMBER_CELL } from './GridRow'
+import { ADD_BTN_WIDTH, rem } from './geometry'
+
+type Props = {
+  columns: readonly DrawnColumn[]
+  labelWidth: string
+  height: number
+  cell(column: DrawnColumn, position: number): ReactNode
+  onAddColumn(): void
+}
+
+/** Like the rows, it is not drawn again for a scroll. */
+export const GridHeader = memo(function GridHeader({ columns, labelWidth, height, cell, onAddColumn }: Props) {
+  return (
+    <thead className="relative z-2 block bg-panel">
+      <tr aria-rowindex={1} className="flex border-b" style={{ height }}>
+        <th scope="col" className={cn(ROW_NUMBER_CELL, 'flex items-center justify-end')} style={{ width: labelWidth }}>
+          #
+        </th>
+        {columns.map(cell)}
+        <td className="grid flex-none place-items-center p-0" style={{ width: rem(ADD_BTN_WIDTH) }}>
+          <IconButton icon={Plus} label="Add column" onClick={onAddColumn} />
+        </td>
+      </tr>
+    </thead>
+  )
+})

@@ -1,0 +1,118 @@
+import { Database } from 'lucide-react'
+import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { ConfirmDialog } from '@/core/components/ConfirmDialog'
+import { ContextMenu, type ContextMenuItem } from '@/core/components/ContextMenu'
+import { AddColumnDialog } from '../add-column/AddColumnDialog'
+import { Grid, type GridHandle } from '../grid/Grid'
+import type { RowGestures } from '../grid/GridRow'
+import { ViewFrame } from '../grid/ViewFrame'
+import type { ViewedObject } from '../viewed-object'
+import { ColumnHeader } from './ColumnHeader'
+import { GeometryCell } from './GeometryCell'
+import { shapeOf } from './object-source'
+import { tableOperations } from './operations'
+import { LAZY_TABLE_CLASS } from './source'
+import { TableControls } from './TableControls'
+import { useColumnDrag, useRowDrag } from './use-drags'
+import { type OpenMenu, useMapLinks } from './use-map-links'
+import { useRowSelection } from './use-row-selection'
+import { useTable } from './use-table'
+import { useTableEditor } from './use-table-editor'
+
+type Props = { object: ViewedObject; onClassChange(cls: string): void }
+
+export function DataFrameView({ object, onClassChange }: Props) {
+  const grid = useRef<GridHandle>(null)
+  const [menu, setMenu] = useState<{ x: number; y: number; items: ContextMenuItem[] } | null>(null)
+  const [adding, setAdding] = useState(false)
+  const openMenu: OpenMenu = (event, items) => {
+    event.preventDefault()
+    setMenu({ x: event.clientX, y: event.clientY, items })
+  }
+
+  const [sheet, state] = useTable(object)
+  const operations = tableOperations(object, sheet)
+  const selection = useRowSelection(object, state.totalRows, grid)
+  const map = useMapLinks(object, sheet, grid, openMenu)
+  const { editor, prompt } = useTableEditor(object, sheet, operations, selection)
+  const columnDrag = useColumnDrag(operations.moveColumn)
+  const rowDrag = useRowDrag(grid, operations.moveRow)
+
+  // A table becomes an sf object with its first geometry column, and stops being one with its last.
+  const [currentClass] = state.classes
+  const renameTab = useEffectEvent((cls: string) => cls !== object.cls && onClassChange(cls))
+  useEffect(() => {
+    if (currentClass) renameTab(currentClass)
+  }, [currentClass])
+
+  function openRowMenu(event: MouseEvent, row: number) {
+    const { rows } = selection
+    openMenu(event, [
+      ...(map.hasLayer ? [{ label: 'Zoom to this row', onClick: () => map.zoomToRows([row]) }] : []),
+      { label: 'Delete Row', onClick: () => operations.deleteRow(row) },
+      ...(rows.length > 0
+        ? [{ label: `Delete Rows (${rows.length})`, onClick: () => operations.deleteRows(rows) }]
+        : []),
+    ])
+  }
+
+  const gestures: RowGestures = {
+    selection: selection.rowSet,
+    selecting: selection.selecting,
+    dragged: rowDrag.from,
+    onClick: selection.onRowClick,
+    // Between two selected rows there is no one place to drop a row.
+    onNumberPress: selection.filtered ? null : rowDrag.onPress,
+    onNumberMenu: openRowMenu,
+    geometryCell: (row, column, held) => (
+      <GeometryCell object={object} row={row} held={held} column={column} map={map} />
+    ),
+  }
+
+  const isLazy = object.cls === LAZY_TABLE_CLASS
+  return (
+    <ViewFrame
+      name={object.name}
+      facts={[isLazy ? 'database tbl (lazy)' : object.cls, `${state.totalRows} x ${state.columns.length}`]}
+      mark={isLazy && <Database className="size-3.5 text-muted" />}
+      controls={<TableControls object={object} columns={state.columns} selection={selection} map={map} />}
+      state={state}
+      onReload={() => sheet.reload()}
+    >
+      <Grid
+        ref={grid}
+        sheet={sheet}
+        shown={selection.shown}
+        editor={editor}
+        gestures={gestures}
+        dropGap={rowDrag.gap}
+        onAddColumn={() => setAdding(true)}
+        header={(column, position) => (
+          <ColumnHeader
+            key={column.index}
+            column={column}
+            position={position}
+            sheet={sheet}
+            drag={columnDrag}
+            operations={operations}
+            openMenu={openMenu}
+          />
+        )}
+      />
+      {menu && <ContextMenu {...menu} onClose={() => setMenu(null)} />}
+      {prompt && (
+        <ConfirmDialog title="Add New Row?" confirmLabel="Yes" cancelLabel="No" {...prompt}>
+          You've reached the end of the table. Add a new empty row?
+        </ConfirmDialog>
+      )}
+      {adding && (
+        <AddColumnDialog
+          mode="dataframe"
+          table={shapeOf(object, state)}
+          onConfirm={operations.addColumn}
+          onClose={() => setAdding(false)}
+        />
+      )}
+    </ViewFrame>
+  )
+}

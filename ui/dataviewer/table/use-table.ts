@@ -1,0 +1,53 @@
+import { useEffect } from 'react'
+import { useEnvironmentStore } from '@/core/stores/environment'
+import { estimateColWidth } from '../grid/geometry'
+import type { Sheet, WidthRule } from '../grid/sheet'
+import { useSheet } from '../grid/use-sheet'
+import {
+  registerDataViewerCellUpdate,
+  registerDataViewerRefresh,
+  unregisterDataViewerCellUpdate,
+  unregisterDataViewerRefresh,
+} from '../refresh-registry'
+import type { ViewedObject } from '../viewed-object'
+import { findTvikProxy, sourceOf } from './source'
+
+/** The type stands under the name in smaller letters; "character" must fit under "id". */
+const widthWithType: WidthRule = ({ name, type }, samples) =>
+  Math.max(estimateColWidth(name, samples), type.length * 6 + 18)
+
+/** A table's sheet, kept in step with those who change the table from outside the grid and say so. */
+export function useTable(object: ViewedObject) {
+  const { accessPath, envName } = object
+  const loaded = useSheet((offset, limit) => sourceOf(object, sheet).read(offset, limit), widthWithType)
+  const sheet: Sheet = loaded[0]
+
+  useEffect(() => {
+    registerDataViewerRefresh(accessPath, envName, () => void sheet.reload())
+    registerDataViewerCellUpdate(accessPath, envName, (updates) =>
+      sheet.setCells(
+        updates.flatMap(({ rowIdx, columnName, value }) => {
+          const column = sheet.state.columns.findIndex(({ name }) => name === columnName)
+          return column < 0 ? [] : [{ row: rowIdx, column, text: value }]
+        }),
+      ),
+    )
+    return () => {
+      unregisterDataViewerRefresh(accessPath, envName)
+      unregisterDataViewerCellUpdate(accessPath, envName)
+    }
+  }, [sheet, accessPath, envName])
+
+  // A new listing may bring a dataset a new handle, or end its being one. Other tables wait for "Refresh".
+  useEffect(
+    () =>
+      useEnvironmentStore.subscribe(({ environments }, before) => {
+        if (environments === before.environments) return
+        const listings = [environments, before.environments]
+        if (listings.some((listing) => findTvikProxy(listing, envName, accessPath))) void sheet.reload()
+      }),
+    [sheet, accessPath, envName],
+  )
+
+  return loaded
+}

@@ -1,0 +1,34 @@
+import { useMemo } from 'react'
+import { useSpatialStore } from '@/map/model/spatial-store'
+import { isGeometryEdit } from '@/map/model/staged-edits'
+import type { PendingEditMeta } from '@/map/model/types'
+import { displayName } from './session'
+
+export type PendingEditGroup = {
+  key: string
+  meta: PendingEditMeta
+  displayName: string
+  geometryCount: number
+  rowAddCount: number
+}
+
+export function usePendingEditGroups(): PendingEditGroup[] {
+  const staged = useSpatialStore((state) => state.pendingGeometryEdits)
+  const metas = useSpatialStore((state) => state.pendingEditMeta)
+  return useMemo(
+    () =>
+      Object.entries(staged).flatMap(([key, edits]) => {
+        const meta = metas[key]
+        if (!meta || edits.length === 0) return []
+        const geometryCount = edits.filter(isGeometryEdit).length
+        return {
+          key,
+          meta,
+          displayName: displayName(meta.accessPath),
+          geometryCount,
+          rowAddCount: edits.length - geometryCount,
+        }
+      }),
+    [staged, metas],
+  )
+}

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { attributeCode, rValueFor } from './attributes'
+
+test.each([
+  ['integer', ' 12 ', '12'],
+  ['numeric', '-1e3', '-1e3'],
+  ['numeric', '-0x1F', '-0x1F'],
+  ['numeric', '0b11', 'NA'],
+  ['numeric', '1e999', 'NA'],
+  ['numeric', 'quit()', 'NA'],
+  ['logical', 'f', 'F'],
+  ['logical', 'yes', 'NA'],
+  ['character', 'na', 'NA'],
+  ['character', 'a"b\\', '"a\\"b\\\\"'],
+  ['Date', '2024-02-29', 'as.Date("2024-02-29")'],
+])('%s column: %j is written as %s', (type, text, value) => {
+  expect(rValueFor(type, text, 'x$a')).toBe(value)
+})
+
+test('filled fields go to the row of the object in its own environment, a new level with them', () => {
+  const fields = [
+    { name: 'say "hi"', type: 'character', text: 'hi' },
+    { name: 'blank', type: 'numeric', text: '  ' },
+    { name: 'kind', type: 'factor', text: 'park' },
+  ]
+  expect(attributeCode({ accessPath: '`my data`', envName: 'e1', row: 2 }, fields).split('\n')).toEqual([
+    'e1$`my data`[3L, "say \\"hi\\""] <- "hi"',
+    'levels(e1$`my data`[["kind"]]) <- union(levels(e1$`my data`[["kind"]]), "park")',
+    'e1$`my data`[3L, "kind"] <- "park"',
+  ])
+})

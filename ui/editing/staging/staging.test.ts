@@ -1,0 +1,431 @@
+/** From a picked or drawn geometry to R's object and back, against a real session server but without a window. */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { rClient } from '@/core/r/client'
+import { GLOBAL_ENV, qualifiedPath, rName } from '@/core/r/code'
+import { useSessionStore } from '@/core/stores/session'
+import { afterDeletion, afterMove, announceRowChange } from '@/dataviewer/row-changes'
+import { featureFor } from '@/map/model/layers'
+import { useSpatialStore } from '@/map/model/spatial-store'
+import { sendToMap } from '@/map/send-to-map'
+import { watchLayers } from '@/map/watch-layers'
+import { spatialStore } from '../edited-layer'
+import { FIRST_PATH } from '../geometry/draft'
+import { geometryToWKT } from '../geometry/wkt-write'
+import { forgetAfterRestart, resetEditing, watchStagedEdits } from '../leave-guard'
+import { addFeatureAndDraw, editFeature, type GridColumn, startAddingPoints, startDrawGeometry } from '../start-editing'
+import { activeSession, editStore } from '../store'
+import { drawnWkt } from '../test-support'
+import { commitNewPoint, confirmPendingRowAdd, declinePendingRowAdd } from './added-rows'
+import { saveAttributes } from './attributes'
+import { finish } from './commit'
+import { discardGroups, forgetGroups, saveGroups } from './save-edits'
+import { inTurn } from './turns'
+import { undoLast } from './undo'
+
+const home = mkdtempSync(join(tmpdir(), 'tervik-staging-'))
+let server: ChildProcess
+
+beforeAll(async () => {
+  const child = spawn('Rscript', ['r/server.R'], {
+    env: { ...process.env, TERVIK_TOKEN: 'token', R_USER_DATA_DIR: home, TMPDIR: home },
+  })
+  server = child
+  let port = 0
+  for await (const line of createInterface(child.stdout)) {
+    port ||= Number(line.split('TERVIK_PORT:')[1] ?? 0)
+    if (line === 'TERVIK_READY') break
+  }
+  child.stdout.resume()
+  child.stderr.resume()
+  vi.stubGlobal('desktopBridge', { r: { getPort: async () => port, getToken: async () => 'token' } })
+  await rClient.connect()
+  await r(`
+    points <- sf::st_sf(name = c("a", "b", "c"), geometry = sf::st_as_sfc(c("POINT(7 46)", "POINT(8 46)", "POINT(9 46)"), crs = 4326))
+    swiss <- sf::st_transform(points, 2056)
+    places <- function(g) {
+      g <- sf::st_as_sfc(wk::as_wkb(g[!is.na(g)]))
+      if (!is.na(sf::st_crs(g))) g <- sf::st_transform(g, 4326)
+      cat(apply(round(sf::st_coordinates(g), 6), 1, paste, collapse = " "), sep = ", ")
+    }`)
+  const ends = [watchLayers(), watchStagedEdits()]
+  return () => ends.map((end) => end())
+}, 120_000)
+
+afterAll(() => {
+  server?.kill('SIGKILL')
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+})
+
+beforeEach(() => {
+  resetEditing()
+  useSpatialStore.setState({ layers: [] })
+})
+
+afterEach(() => expect(takeErrors()).toEqual([]))
+
+async function r(code: string): Promise<string> {
+  const reply = await rClient.execute(code)
+  if (!reply.success) throw new Error(reply.error)
+  return reply.output.trim()
+}
+
+function takeErrors(): string[] {
+  const { consoleHistory, clearConsole } = useSessionStore.getState()
+  clearConsole()
+  return consoleHistory.filter(({ type }) => type === 'error').map(({ text }) => text)
+}
+
+function layer() {
+  const [first] = spatialStore().layers
+  if (!first) throw new Error(`There is no layer: ${takeErrors()}`)
+  return first
+}
+
+const onMap = () => layer().geojson.features.map(({ geometry }) => geometryToWKT(geometry))
+const groups = () => Object.keys(spatialStore().pendingGeometryEdits)
+const save = () => saveGroups(groups())
+const discard = () => discardGroups(groups())
+
+async function mapped(code: string, name = 'x', envName = GLOBAL_ENV) {
+  await r(code)
+  await sendToMap({ name, class: 'sf' }, envName)
+}
+
+async function pick(featureId: number) {
+  const geometry = featureFor(layer(), featureId)?.geometry
+  editStore().setActiveTool('select')
+  if (geometry) await editFeature({ layerId: layer().id, featureId, geometry })
+}
+
+async function movePoint(featureId: number, lng: number, lat: number) {
+  await pick(featureId)
+  editStore().moveVertexTo({ ...FIRST_PATH, vertex: 0 }, lng, lat)
+  finish()
+  declinePendingRowAdd()
+}
+
+const grid = (more?: Partial<GridColumn>): GridColumn => ({
+  accessPath: 'x',
+  envName: GLOBAL_ENV,
+  columnName: 'geometry',
+  colLib: 'sf',
+  geometryType: 'POINT',
+  ...more,
+})
+
+function drawPoint(lng: number, lat: number) {
+  editStore().addVertex(lng, lat)
+  finish()
+}
+
+async function addPoint(lng: number, lat: number, column = grid()) {
+  await addFeatureAndDraw(column)
+  drawPoint(lng, lat)
+  declinePendingRowAdd()
+}
+
+const GEOS = 'geos::as_geos_geometry(swiss$geometry)'
+
+describe.each([
+  { kind: 'sf', code: 'x <- swiss' },
+  { kind: 'sf tibble', code: 'x <- sf::st_as_sf(tibble::as_tibble(swiss))' },
+  { kind: 'sf without a CRS', code: 'x <- sf::st_set_crs(points, NA)' },
+  { kind: 'sf with a column of another name', code: 'x <- sf::st_set_geometry(swiss, "geom")', column: 'geom' },
+  { kind: 'sf named like the variable of the save code', code: 'crs_obj <- swiss', name: 'crs_obj' },
+  { kind: 'sf with a blank in its name', code: '`my data` <- swiss', name: 'my data' },
+  { kind: 'sf in an environment', code: 'e1 <- new.env(); e1$points <- swiss', name: 'points', envName: 'e1' },
+  { kind: 'sfc', code: 'x <- swiss$geometry', column: null },
+  { kind: 'geos vector', code: `x <- ${GEOS}`, column: null },
+])('a layer of an $kind', ({ code, name = 'x', envName = GLOBAL_ENV, column = 'geometry' }) => {
+  test('is edited, added to, undone and saved, and nothing else changes', async () => {
+    const path = qualifiedPath(rName(name), envName)
+    await mapped(`${code}; before <- ${path}; namesake <- points`, name, envName)
+    await movePoint(1, 8.5, 47)
+    await startAddingPoints(layer())
+    await Promise.all([commitNewPoint(1, 45), commitNewPoint(6, 45), commitNewPoint(6.5, 45)])
+    await undoLast()
+    expect(await save()).toEqual({})
+
+    expect(await r(`places(${column ? `${path}$${column}` : path})`)).toBe('7 46, 8.5 47, 9 46, 1 45, 6 45')
+    const traits = `function(x) list(class(x), names(x), wk::wk_crs(x), as.list(x)$name[1:3])`
+    expect(await r(`local({ f <- ${traits}; identical(f(before), f(${path})) && identical(points, namesake) })`)).toBe(
+      '[1] TRUE',
+    )
+    expect([onMap().length, groups(), editStore().commitLog]).toEqual([5, [], []])
+  })
+})
+
+describe.each([
+  { kind: 'data frame with a geos column', code: `x <- data.frame(name = points$name); x$geometry <- ${GEOS}` },
+  { kind: 'data.table', code: 'x <- data.table::as.data.table(swiss)' },
+  { kind: 'table in a list', code: 'lst <- list(df = swiss)', accessPath: 'lst$df' },
+])('the grid of a $kind', ({ code, accessPath = 'x' }) => {
+  test('draws into its rows without a layer', async () => {
+    const column = grid({ accessPath })
+    await r(code)
+    await startDrawGeometry({ ...column, row: 1, totalRows: 3 })
+    drawPoint(8, 47)
+    drawPoint(9, 47)
+    await Promise.all([confirmPendingRowAdd(), confirmPendingRowAdd()])
+    drawPoint(6, 47)
+    const prompt = editStore().attributePrompt
+    if (prompt) await saveAttributes(prompt, [{ name: 'name', type: 'character', text: 'd' }])
+    await confirmPendingRowAdd()
+    await undoLast()
+    await save()
+    expect(await r(`places(${accessPath}$geometry); cat("", ${accessPath}$name)`)).toBe(
+      '7 46, 8 47, 9 47, 6 47 a b c d',
+    )
+  })
+})
+
+test('the first feature of an empty layer is drawn as what it is', async () => {
+  await mapped('x <- sf::st_sf(name = character(), geometry = sf::st_sfc(crs = 2056))')
+  await addFeatureAndDraw(grid({ geometryType: 'LINESTRING' }))
+  editStore().addVertex(7, 46)
+  drawPoint(8, 47)
+  expect(layer().geometryType).toContain('LINESTRING')
+  await save()
+  expect(await r('cat(nrow(x), class(x$geometry)[1], sf::st_crs(x)$epsg)')).toBe('1 sfc_LINESTRING 2056')
+})
+
+test('a line of 20,000 vertices keeps every digit of those that were not moved', async () => {
+  await mapped(
+    'x <- before <- sf::st_sf(geometry = sf::st_sfc(sf::st_linestring(cbind(1:20000 / 777, sin(1:20000))), crs = 4326))',
+  )
+  await movePoint(0, -1, -1)
+  await save()
+  expect(await r('cat(which(unlist(x$geometry) != unlist(before$geometry)))')).toBe('1 20001')
+})
+
+describe('undo and discard', () => {
+  test('two edits of a row are undone one by one', async () => {
+    await mapped('x <- points')
+    await movePoint(0, 1, 1)
+    await movePoint(0, 2, 2)
+    await undoLast()
+    expect([onMap()[0], groups().length]).toEqual(['POINT(1 1)', 1])
+    await undoLast()
+    expect([onMap()[0], groups()]).toEqual(['POINT(7 46)', []])
+  })
+
+  test('a row that had no geometry has none again, and added rows leave R', async () => {
+    await mapped('x <- points; x$geometry[2] <- sf::st_point(); before <- x')
+    await startDrawGeometry({ ...grid(), row: 1, totalRows: 3 })
+    drawPoint(1, 1)
+    await movePoint(1, 2, 2)
+    await addPoint(3, 3)
+    await addPoint(4, 4)
+    await discard()
+    expect([onMap(), groups(), editStore().commitLog]).toEqual([['POINT(7 46)', null, 'POINT(9 46)'], [], []])
+    expect(
+      await r(
+        'identical(x$name, before$name) && identical(sf::st_as_text(x$geometry), sf::st_as_text(before$geometry))',
+      ),
+    ).toBe('[1] TRUE')
+  })
+
+  test('after a restart of R no undo deletes a row of what bears the name now', async () => {
+    await mapped('x <- points')
+    await movePoint(0, 1, 1)
+    await addPoint(3, 3)
+    forgetAfterRestart()
+    await r('x <- rbind(points, points)')
+    await undoLast()
+    expect([await r('nrow(x)'), onMap()]).toEqual(['[1] 6', ['POINT(1 1)', 'POINT(8 46)', 'POINT(9 46)']])
+  })
+
+  test('removing the layer leaves nothing to undo', async () => {
+    await mapped('x <- points')
+    await addFeatureAndDraw(grid())
+    spatialStore().removeLayer(layer().id)
+    expect([groups(), editStore().commitLog, activeSession()]).toEqual([[], [], null])
+  })
+})
+
+describe('rows that move', () => {
+  test('edits, the log and the open row follow the grid', async () => {
+    await mapped('x <- points')
+    await movePoint(1, 1, 1)
+    await movePoint(1, 2, 2)
+    await addFeatureAndDraw(grid())
+    await r('x <- x[c(4, 1, 2, 3), ]')
+    announceRowChange({ ...grid(), mapRow: afterMove(3, 0) })
+    await r('x <- x[-2, ]')
+    announceRowChange({ ...grid(), mapRow: afterDeletion([1]) })
+    expect(activeSession()).toMatchObject({ currentRow: 0, totalRows: 1 })
+    await undoLast()
+    await undoLast()
+    await save()
+    expect(await r('places(x$geometry); cat("", x$name)')).toBe('1 1, 9 46 b c')
+  })
+
+  test('a row appended in the console is no reason to refuse', async () => {
+    await mapped('x <- points')
+    await movePoint(1, 1, 1)
+    await r('x <- rbind(x, x[1, ])')
+    await addPoint(2, 2)
+    await save()
+    expect(await r('places(x$geometry)')).toBe('7 46, 1 1, 9 46, 7 46, 2 2')
+  })
+
+  test('a pick after sorting opens the row that the clicked shape has now', async () => {
+    await mapped('x <- points')
+    await r('x <- x[3:1, ]')
+    await movePoint(0, 1, 1)
+    await save()
+    expect(await r('places(x$geometry); cat("", x$name)')).toBe('9 46, 8 46, 1 1 c b a')
+  })
+
+  test.each([true, false])(
+    'after sorting, saving, undoing and discarding refuse (on the map: %s)',
+    async (withLayer) => {
+      await (withLayer ? mapped : r)('x <- points')
+      await addPoint(2, 2)
+      await startDrawGeometry({ ...grid(), row: 0, totalRows: 4 })
+      drawPoint(1, 1)
+      await inTurn(() => r('x <- x[c(2, 1, 3, 4), ]; before <- x'))
+      await save()
+      // Taking back the two geometries asks nothing of R; taking back the added row does.
+      await undoLast()
+      await undoLast()
+      await r('x <- x[4:1, ]')
+      await undoLast()
+      await discard()
+      expect(takeErrors()).toEqual(Array(3).fill(expect.stringContaining('x has changed in R')))
+      expect([groups().length, editStore().commitLog.length]).toEqual([1, 1])
+      await forgetGroups(groups())
+      expect([groups(), await r('identical(x, before[4:1, ])')]).toEqual([[], '[1] TRUE'])
+    },
+  )
+
+  test('edits made without a layer move to the one that is added', async () => {
+    await r('x <- points')
+    await startDrawGeometry({ ...grid(), row: 0, totalRows: 3 })
+    drawPoint(1, 1)
+    await sendToMap({ name: 'x', class: 'sf' }, GLOBAL_ENV)
+    expect([onMap()[0], groups()]).toEqual(['POINT(1 1)', [layer().id]])
+    await undoLast()
+    expect([onMap()[0], groups()]).toEqual(['POINT(7 46)', []])
+  })
+})
+
+describe('curves', () => {
+  const ARC = 'COMPOUNDCURVE((7 46, 8 46), CIRCULARSTRING(8 46, 8.5 46.5, 9 46))'
+
+  async function drawArc() {
+    await startDrawGeometry({ ...grid({ geometryType: 'LINESTRING', colLib: layer().colLib }), row: 0, totalRows: 2 })
+    editStore().appendVerticesToActivePath([
+      [7, 46],
+      [8, 46],
+    ])
+    editStore().addArcVertex(9, 46, [8.5, 46.5])
+    finish()
+  }
+
+  test('stay arcs in a column of mixed types, before saving and after', async () => {
+    await mapped('x <- sf::st_sf(geometry = sf::st_as_sfc(rep("LINESTRING(0 0, 1 1)", 2), crs = 4326))')
+    await drawArc()
+    await pick(0)
+    expect(drawnWkt()).toBe(ARC)
+    await save()
+    expect(layer().geometryType).toBe('LINESTRING,COMPOUNDCURVE')
+    spatialStore().removeLayer(layer().id)
+    await sendToMap({ name: 'x', class: 'sf' }, GLOBAL_ENV)
+    await pick(0)
+    expect(drawnWkt()).toBe(ARC)
+  })
+
+  test('become straight pieces in geos, with a note', async () => {
+    await mapped('x <- geos::geos_read_wkt(rep("LINESTRING(0 0, 1 1)", 2))')
+    await drawArc()
+    expect(useSessionStore.getState().consoleHistory.at(-1)?.text).toContain('arcs were densified')
+    await save()
+    expect(await r('geos::geos_num_coordinates(x)')).toBe('[1] 47  2')
+  })
+})
+
+describe('refusals', () => {
+  test.each([
+    ['x <- sf::st_zm(points, drop = FALSE, what = "Z")', 'have Z or M values'],
+    ['x <- sf::st_as_sfc("POINT M (1 2 3)", crs = 4326)', 'have Z or M values'],
+    ['x <- sf::st_point(c(1, 2))', 'neither a vector of geometries nor a table'],
+  ])('%s cannot be edited', async (code, message) => {
+    await mapped(code)
+    await pick(0)
+    await addFeatureAndDraw(grid())
+    expect([activeSession(), takeErrors()]).toEqual([null, Array(2).fill(expect.stringContaining(message))])
+  })
+
+  test('a second geometry column waits until the first is saved, and has no part in its layer', async () => {
+    await mapped('x <- points; x$other <- x$geometry')
+    await movePoint(0, 1, 1)
+    const other = { ...grid({ columnName: 'other' }), row: 1, totalRows: 3 }
+    await startDrawGeometry(other)
+    expect(takeErrors()).toEqual([expect.stringContaining("its column 'geometry' has staged edits")])
+    await save()
+    await startDrawGeometry(other)
+    drawPoint(2, 2)
+    await save()
+    expect(await r('places(c(x$geometry, x$other))')).toBe('1 1, 8 46, 9 46, 7 46, 2 2, 9 46')
+    expect(onMap()[1]).toBe('POINT(8 46)')
+  })
+
+  test('a failed save keeps the edits and their undo', async () => {
+    await mapped('x <- points; lockBinding("x", globalenv())')
+    await movePoint(0, 1, 1)
+    expect(Object.values(await save())).toEqual([expect.stringContaining('locked')])
+    expect([takeErrors().length, groups().length, editStore().commitLog.length]).toEqual([1, 1, 1])
+    await r('unlockBinding("x", globalenv())')
+  })
+})
+
+describe('a project database', () => {
+  async function stored(code: string, name: string) {
+    const file = join(home, `${name}.Tvik`)
+    await r(`x <- ${code}`)
+    await rClient.dbCreate(file)
+    const opened = await rClient.dbOpen(file)
+    const handle = opened.success ? opened.handle : ''
+    await rClient.dbImportObject(handle, 'x', name)
+    await rClient.dbConnectObject(handle, name, name, 'connect')
+    return { handle, name }
+  }
+
+  async function sendDataset(dataset: { handle: string; name: string }) {
+    const unknown = { spatialFormat: null, geometryColumn: null, pkColumn: null, crs: null }
+    const tvikProxy = { ...dataset, ...unknown, kind: 'sf', geometryType: 'POINT' }
+    await sendToMap({ name: dataset.name, class: 'tbl_dbi', tvikProxy }, GLOBAL_ENV)
+  }
+
+  test('is drawn in from its grid only through its layer, at the key of the row', async () => {
+    const dataset = await stored('swiss', 'wells')
+    const row = { ...grid({ accessPath: 'wells', dataset }), row: 0, totalRows: 3, rowKey: 3 }
+    await startDrawGeometry(row)
+    await sendDataset(dataset)
+    await startDrawGeometry({ ...row, rowKey: null })
+    await addFeatureAndDraw(row)
+    expect(takeErrors()).toEqual(
+      ['send it to the spatial editor', 'no stable row id', 'cannot be added'].map((text) =>
+        expect.stringContaining(text),
+      ),
+    )
+    await startDrawGeometry(row)
+    drawPoint(6, 47)
+    expect(activeSession()).toBeNull()
+    await save()
+    expect(await r('places(tvik_materialize(wells)$geometry)')).toBe('7 46, 8 46, 6 47')
+  })
+
+  test('keeps its heights', async () => {
+    const dataset = await stored('sf::st_zm(points, drop = FALSE, what = "Z")', 'peaks')
+    await sendDataset(dataset)
+    await startDrawGeometry({ ...grid({ accessPath: 'peaks', dataset }), row: 0, totalRows: 3, rowKey: 1 })
+    expect([activeSession(), takeErrors()]).toEqual([null, [expect.stringContaining('have Z or M values')]])
+  })
+})

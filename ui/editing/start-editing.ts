@@ -1,0 +1,137 @@
+/** The ways into a row session: from a grid, from a click on a feature, and from the ribbon's Add Point(s). */
+import type { GeometryFamily } from '@/core/geometry-family'
+import type { DatasetRef } from '@/core/r/protocol'
+import { layerFamily } from '@/map/model/families'
+import { sameShape } from '@/map/model/features'
+import { featureFor, featureKey } from '@/map/model/layers'
+import { getLayer } from '@/map/model/spatial-store'
+import { geometryEditsByRow } from '@/map/model/staged-edits'
+import type { SpatialLayer } from '@/map/model/types'
+import { columnOf, type EditTarget, layerOf, spatialStore, stagedEditsOf } from './edited-layer'
+import { loadDraftForRow } from './load-draft'
+import type { EditedColumn, SessionStart } from './session'
+import { appendRow, NO_DATABASE_ROWS } from './staging/added-rows'
+import { checkDatasetEditable, checkEditable, checkLayerUnchanged } from './staging/checks'
+import { inTurn } from './staging/turns'
+import { editStore } from './store'
+import type { FeatureHit } from './tools/tool'
+
+/** A geometry column as its grid knows it; `dataset` when the grid shows a table of a project database. */
+export type GridColumn = EditedColumn & { geometryType: GeometryFamily; dataset?: DatasetRef | null }
+
+type GridRow = GridColumn & { row: number; totalRows: number; rowKey?: string | number | null }
+
+const NO_ROW_KEY = 'Cannot stage edit: feature has no stable row id (try refreshing the layer)'
+
+function drawOnMap(start: SessionStart) {
+  editStore().setEditMode(false)
+  editStore().startEditing(start)
+  spatialStore().ensureOpen()
+}
+
+const geometryOn = (layer: SpatialLayer | null, rowId: number) => (layer && featureFor(layer, rowId)?.geometry) ?? null
+
+async function databaseTarget(layer: SpatialLayer, dataset: DatasetRef, key: number | null): Promise<EditTarget> {
+  if (key === null || !Number.isFinite(key)) throw new Error(NO_ROW_KEY)
+  await checkDatasetEditable(columnOf(layer), dataset)
+  return { ...columnOf(layer), databaseRow: { layerId: layer.id, key } }
+}
+
+/** Only a layer can stage a database edit; the grid's variable is a lazy table that holds no rows. */
+async function drawDatasetRow({ accessPath, geometryType, row, rowKey }: GridRow, dataset: DatasetRef) {
+  const layer = spatialStore().layers.find(
+    ({ tileSource }) => tileSource?.handle === dataset.handle && tileSource.name === dataset.name,
+  )
+  if (!layer) throw new Error(`To draw in ${accessPath}, send it to the spatial editor first.`)
+  const key = Number.parseFloat(String(rowKey))
+  const target = await databaseTarget(layer, dataset, key)
+  drawOnMap({ ...target, geometryType, currentRow: row, totalRows: row + 1, originalGeometry: geometryOn(layer, key) })
+}
+
+/** Opens the map to draw the geometry of `row`. A dataset's row is known by `rowKey`, its primary-key value. */
+export async function startDrawGeometry(start: GridRow): Promise<void> {
+  await inTurn(async () => {
+    if (start.dataset) return drawDatasetRow(start, start.dataset)
+    const { totalRows } = await checkEditable(start)
+    if (start.row >= totalRows) throw new Error(`${start.accessPath} has no row ${start.row + 1} any more.`)
+    await checkLayerUnchanged(start)
+    drawOnMap({ ...start, currentRow: start.row, totalRows, originalGeometry: geometryOn(layerOf(start), start.row) })
+  })
+}
+
+/** Appends an empty row in R and opens the map to draw its geometry. */
+export async function addFeatureAndDraw(column: GridColumn): Promise<void> {
+  await inTurn(async () => {
+    if (column.dataset) throw new Error(NO_DATABASE_ROWS)
+    const row = await appendRow(column)
+    drawOnMap({ ...column, currentRow: row, totalRows: row + 1, originalGeometry: null })
+  })
+}
+
+/** Opens a session in which every click on the map appends a point to the layer's object. */
+export async function startAddingPoints(layer: SpatialLayer): Promise<void> {
+  await inTurn(async () => {
+    const column = columnOf(layer)
+    const { totalRows } = await checkEditable(column)
+    await checkLayerUnchanged(column)
+    const originalGeometry = geometryOn(layerOf(column), 0)
+    editStore().startEditing({ ...column, geometryType: 'POINT', currentRow: 0, totalRows, originalGeometry })
+    editStore().setActiveTool('add-point')
+  })
+}
+
+type PickedRow = { target: EditTarget; rowId: number }
+
+async function pickedDatabaseRow(layer: SpatialLayer, hit: FeatureHit): Promise<PickedRow | null> {
+  const [feature, source] = [featureFor(layer, hit.featureId), layer.tileSource]
+  if (!feature || !source) return null
+  const target = await databaseTarget(layer, source, featureKey(feature, source.pkColumn))
+  return { target, rowId: hit.featureId }
+}
+
+async function pickedMemoryRow(layer: SpatialLayer, hit: FeatureHit): Promise<PickedRow | null> {
+  const target = columnOf(layer)
+  await checkEditable(target)
+  await checkLayerUnchanged(target)
+  // The check may have brought R's rows in a new order; what was clicked is the shape.
+  const features = layerOf(target)?.geojson.features ?? []
+  const stayed = sameShape(features[hit.featureId]?.geometry ?? null, hit.geometry)
+  const rowId = stayed ? hit.featureId : features.findIndex((feature) => sameShape(feature.geometry, hit.geometry))
+  return rowId < 0 ? null : { target, rowId }
+}
+
+/** Opens the row of a clicked feature, with its vertices ready to be dragged. */
+export async function editFeature(hit: FeatureHit): Promise<void> {
+  await inTurn(async () => {
+    const clicked = getLayer(hit.layerId)
+    const picked = clicked && (await (clicked.tileSource ? pickedDatabaseRow : pickedMemoryRow)(clicked, hit))
+    const layer = picked && layerOf(picked.target)
+    if (!picked || !layer) return
+    const { target, rowId } = picked
+    const originalGeometry = geometryOn(layer, rowId) ?? hit.geometry
+    const { draft, family } = await loadDraftForRow({
+      layer,
+      rowId,
+      staged: geometryEditsByRow(stagedEditsOf(target)).get(rowId),
+      fallbackGeometry: originalGeometry,
+    })
+    const geometryType = family ?? layerFamily(layer.geometryType)
+    // The user may have moved on while R was busy.
+    if (!geometryType || editStore().activeToolId !== 'select') return
+    const currentRow = Math.max(
+      0,
+      layer.geojson.features.findIndex((feature) => feature.id === rowId),
+    )
+    const activePath = { part: Math.max(0, draft.parts.length - 1), ring: 0 }
+    editStore().startEditing({
+      ...target,
+      geometryType,
+      currentRow,
+      totalRows: currentRow + 1,
+      originalGeometry,
+      draft,
+      activePath,
+    })
+    editStore().setActiveTool('edit-vertices')
+  })
+}

@@ -1,0 +1,133 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { rClient } from '@/core/r/client'
+import type { EnvironmentEntry, EnvironmentObject } from '@/core/r/protocol'
+import { useEnvironmentStore } from '@/core/stores/environment'
+import { usePackagesStore } from '@/panels/packages/store'
+import { createCompleter } from './completer'
+
+function environment(name: string, classes: Record<string, string>): EnvironmentEntry {
+  const blank = { size: 0, length: null, dim: null, preview: '', isEnvironment: false, isList: false }
+  const objects = Object.entries(classes).map(
+    ([name, rClass]): EnvironmentObject => ({ ...blank, name, class: rClass }),
+  )
+  return { name, isSearchPath: name.startsWith('package:'), objects }
+}
+
+const GLOBAL = environment('.GlobalEnv', { df: 'data.frame', lst: 'list', sd: 'function', router: 'function' })
+const STATS = environment('package:stats', { median: 'function', sd: 'function', if: 'function', 'ts<-': 'function' })
+const COLUMNS = ['height', 'my col'].map((name) => ({ name, type: 'numeric' }))
+
+/** A text box with a completer; "|" in `shown()` is the cursor. */
+function textBox() {
+  const box = { text: '', offset: 0, focused: true }
+  const completer = createCompleter({
+    place: () => (box.focused ? { text: box.text, offset: box.offset } : null),
+    caretRect: () => ({ left: 0, top: 0, height: 0 }),
+    insert({ from, to, insertText, caret }) {
+      box.text = box.text.slice(0, from) + insertText + box.text.slice(to)
+      box.offset = from + caret
+    },
+  })
+  return {
+    box,
+    completer,
+    async type(text: string, after = '') {
+      Object.assign(box, { text: text + after, offset: text.length })
+      completer.query()
+      await new Promise(setImmediate)
+    },
+    offered: () => completer.store.getState()?.candidates.map(({ label }) => label) ?? [],
+    shown: () => `${box.text.slice(0, box.offset)}|${box.text.slice(box.offset)}`,
+  }
+}
+
+beforeEach(() => {
+  useEnvironmentStore.setState({ environments: [GLOBAL, STATS], systemNames: ['router'] })
+  const installed = (name: string, loaded: boolean) => ({ name, version: '1.0', loaded, isBase: false })
+  usePackagesStore.getState().setLibraries([
+    { path: 'a', packages: [installed('sf', false), installed('stats', true)] },
+    { path: 'b', packages: [installed('sf', false)] },
+  ])
+  const noRows = { rows: [], totalRows: 0, classes: ['data.frame'], sfColumn: null }
+  vi.spyOn(rClient, 'getObjectDataFrame').mockResolvedValue({ success: true, columns: COLUMNS, ...noRows })
+  vi.spyOn(rClient, 'getObjectFormals').mockResolvedValue({ success: true, args: [{ name: 'na.rm', default: '' }] })
+})
+
+afterEach(() => vi.restoreAllMocks())
+
+test.each([
+  ['medi', '', 'median(|)'],
+  ['medi', '(x)', 'median|(x)'],
+  ['median(', ')', 'median(na.rm = |)'],
+  ['df$my', '', 'df$`my col`|'],
+  ['df[["my', '"]]', 'df[["my col|"]]'],
+  ['ts', '', '`ts<-`(|)'],
+  ['if', '', 'if(|)'],
+  ['lib', '', 'library(|)'],
+  ['ggpl', '', 'ggplot(|, aes()) +\n  geom_()'],
+])('Enter after %j before %j gives %j', async (typed, after, result) => {
+  const { type, completer, shown } = textBox()
+  await type(typed, after)
+  completer.handleKey('Enter')
+  expect(shown()).toBe(result)
+})
+
+test.each([
+  ['library(', ['stats', 'sf']],
+  ['library("', ['stats', 'sf']],
+  ["library('", []],
+  ['stats::s', ['ts<-']],
+  ['rout', []],
+  ['lst$', []],
+  ['median(df, ', []],
+  ['x <- "text"', []],
+])('%j offers %j', async (typed, labels) => {
+  const { type, offered } = textBox()
+  await type(typed)
+  expect(offered()).toEqual(labels)
+})
+
+test('the second Enter gets past a complete name, while an accepted call offers its arguments', async () => {
+  const { type, completer, offered } = textBox()
+  await type('df')
+  expect([completer.handleKey('Enter'), completer.handleKey('Enter')]).toEqual([true, false])
+  await type('medi')
+  completer.handleKey('Tab')
+  await expect.poll(offered).toContain('na.rm')
+})
+
+test('the selection wraps at both ends', async () => {
+  const { type, completer } = textBox()
+  await type('df$')
+  const after = (key: string) => completer.handleKey(key) && completer.store.getState()?.selected
+  expect([after('ArrowUp'), after('ArrowDown')]).toEqual([1, 0])
+})
+
+test.each([{ focused: false }, { offset: 0 }, { text: 'xy$' }])(
+  'a late answer opens nothing after %j, but is kept',
+  async (change) => {
+    const { type, box, offered } = textBox()
+    const typing = type('df$')
+    Object.assign(box, change)
+    await typing
+    expect(offered()).toEqual([])
+    box.focused = true
+    await type('df$')
+    expect(offered()).toEqual(['height', 'my col'])
+    expect(rClient.getObjectDataFrame).toHaveBeenCalledExactlyOnceWith('df', '.GlobalEnv', 'df', 0, 1)
+  },
+)
+
+test('a listing without packages is completed, also after a failure', async () => {
+  useEnvironmentStore.setState({ environments: [GLOBAL] })
+  vi.spyOn(rClient, 'listEnvironments')
+    .mockRejectedValueOnce(new Error('timeout'))
+    .mockResolvedValue({ success: true, environments: [GLOBAL, STATS] })
+  const { type, offered } = textBox()
+  await type('med')
+  expect(offered()).toEqual([])
+  await type('medi')
+  expect(offered()).toEqual(['median'])
+  await type('media')
+  expect(rClient.listEnvironments).toHaveBeenCalledTimes(2)
+})

@@ -1,0 +1,51 @@
+import { GLOBAL_ENV } from '@/core/r/code'
+import type { ColumnInfo, EnvironmentListing, EnvironmentObject } from '@/core/r/protocol'
+
+export type IndexedObject = {
+  name: string
+  rClass: string
+  envName: string
+  columns: ColumnInfo[] | null
+  isDataFrame: boolean
+}
+
+/** A function of the user's own has no package. */
+export type IndexedFunction = { name: string; pkg?: string }
+
+export type EnvIndex = {
+  source: EnvironmentListing
+  systemNames: readonly string[]
+  objects: IndexedObject[]
+  /** One per name: the first on the search path hides the others, as in R. */
+  functions: IndexedFunction[]
+  byName: Map<string, IndexedObject>
+}
+
+const DATA_FRAME_CLASSES = new Set(['data.frame', 'tbl_df', 'data.table', 'sf', 'tbl_dbi'])
+
+function indexUserObject({ name, class: rClass, columns = null }: EnvironmentObject, envName: string): IndexedObject {
+  return { name, rClass, envName, columns, isDataFrame: columns !== null || DATA_FRAME_CLASSES.has(rClass) }
+}
+
+let latest: EnvIndex | null = null
+
+/** The names a listing offers, without the server's own functions. Built once per listing. */
+export function buildEnvIndex(source: EnvironmentListing, systemNames: readonly string[]): EnvIndex {
+  if (latest?.source === source && latest.systemNames === systemNames) return latest
+  const serverNames = new Set(systemNames)
+  const objects: IndexedObject[] = []
+  const functions = new Map<string, IndexedFunction>()
+  for (const environment of source) {
+    const pkg = environment.isSearchPath ? environment.name.replace(/^package:/, '') : undefined
+    for (const object of environment.objects) {
+      const { name } = object
+      if (object.class === 'function') {
+        const isServers = environment.name === GLOBAL_ENV && serverNames.has(name)
+        if (!isServers && !functions.has(name)) functions.set(name, { name, pkg })
+      } else if (!environment.isSearchPath) objects.push(indexUserObject(object, environment.name))
+    }
+  }
+  const byName = new Map(objects.toReversed().map((object) => [object.name, object]))
+  latest = { source, systemNames, objects, functions: [...functions.values()], byName }
+  return latest
+}

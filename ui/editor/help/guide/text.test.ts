@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { parseGuide } from './markup'
+import { TERVIK_PANELS } from './panels'
+import { GUIDE_TEXT } from './text'
+
+const pages = TERVIK_PANELS.map(({ id }) => parseGuide(GUIDE_TEXT[id]))
+
+test('every page opens with two paragraphs and goes on in sections', () => {
+  for (const page of pages)
+    expect(page.slice(0, 3).map(({ type }) => type)).toEqual(['paragraph', 'paragraph', 'heading'])
+})
+
+test('the markup of all pages is read completely', () => {
+  const elements = pages.flat()
+  const items = elements.flatMap((element) => ('items' in element ? element.items : []))
+  const spans = [...items.flat(), ...elements.flatMap((element) => ('spans' in element ? element.spans : []))]
+  const counts: Record<string, number> = { item: items.length }
+  for (const kind of [...elements.map(({ type }) => type), ...spans.map(({ style }) => style)]) {
+    counts[kind] = (counts[kind] ?? 0) + 1
+  }
+
+  expect(counts).toMatchObject({ paragraph: 37, heading: 35, bullets: 24, steps: 1, item: 81 })
+  expect(counts).toMatchObject({ bold: 80, emphasis: 2, code: 13 })
+  expect(spans.filter(({ text }) => /[*{}]/.test(text))).toEqual([])
+})

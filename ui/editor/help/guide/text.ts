@@ -1,0 +1,280 @@
+import type { GuidePanelId } from './panels'
+
+/** The guide's pages, in the markup that `parseGuide` reads. */
+export const GUIDE_TEXT: Record<GuidePanelId, string> = {
+  editor: `
+The code editor is the large area in the middle of the window. Here you write scripts: R commands kept in a file, so
+that you can run them again tomorrow or hand them to a colleague.
+
+Your code is coloured as you type. Texts, numbers, comments and function names each have their own colour, which makes
+a missing quote easy to spot.
+
+# Running code
+
+- **Ctrl+Enter** runs the statement that starts on the cursor's line, however many lines it takes, and moves on.
+- **Shift+Enter** runs what you have selected, or just the cursor's line.
+- **Run All** runs the whole script from top to bottom.
+
+# Working with files
+
+- Every script has its own **tab**. The **+** button beside the tabs starts a new one.
+- **Ctrl+S** saves. For a new script you are asked where the file should go.
+- **Open File** in the toolbar opens a script from your computer.
+- A star after a tab's name means that it has changes you haven't saved.
+
+# Tips
+
+- Drag the **divider** between the editor and the console to give either more room.
+- Click a tab to switch to it. Each one keeps its place and its own undo history.
+- **Ctrl+Space** suggests the names that fit where you are typing.`,
+
+  console: `
+The console, under the editor, shows what happens when code runs: the command itself, then whatever R prints.
+
+Think of it as a *conversation* with R. You say something, R answers, and everything said so far stays there to be read.
+
+# Typing commands
+
+The line at the bottom begins with the prompt {>}. Type a command such as {1 + 1} and press **Enter** to run it. For a
+command of several lines, break the line with **Shift+Enter**.
+
+# Earlier commands
+
+Press **Up** to bring back what you ran before and **Down** to go forward again. Code from the editor and from the
+panels comes back too, ready to be changed and run again.
+
+# Reading the output
+
+- **Commands** stand after the prompt, in the accent colour.
+- **Results** are in the ordinary text colour.
+- **Errors**, warnings and R's messages are red. They usually name the thing to fix.
+- **Notes** from Tervik itself are grey.
+
+# Tips
+
+- The console follows the newest line by itself. Scroll up to read back; any text can be selected and copied.
+- If a command takes too long, right-click the dot at the console's top right and choose **Kill process**.`,
+
+  environment: `
+The environment is everything R holds at this moment. Run {x <- 42} or {city <- "Tartu"} and the new object appears in
+the list, with its kind and size.
+
+Open it with the **Toggle Environment** button in the toolbar.
+
+# What you will find
+
+- **Values**: numbers, texts and vectors of them.
+- **Data frames**: tables of rows and columns.
+- **Lists**: containers that can hold anything, even other lists.
+- **Spatial objects**: data with a place on the map.
+- **Functions**: pieces of code with a name.
+
+# Looking at an object
+
+Right-click a table or a vector and choose **View/Edit** to open it in a viewer tab, where you can sort it and change
+its cells. A function opens as code.
+
+# Global and package environments
+
+Your own objects live in the **global environment**. Every loaded package has an environment too; the filter button at
+the top of the panel shows or hides them.
+
+# Tips
+
+- Objects live in memory and are gone when R restarts. Save a **project** to keep them.
+- An object that has vanished was removed or renamed. Running its line in your script brings it back.
+- Large data frames open quickly: the viewer fetches only the rows you are looking at.`,
+
+  packages: `
+Packages teach R new things: {sf} reads and analyses map data, {ggplot2} draws charts, {dplyr} reshapes tables. There
+are thousands more, and they are free.
+
+Open the list with the **Toggle Packages** button in the toolbar.
+
+# Installing
+
+Packages come from **CRAN**, R's public archive. You install a package *once* per computer.
+
+- Choose **Install** in the packages panel.
+- Type the package's name and confirm.
+- Follow the progress in the console. The packages it depends on come with it.
+
+# Loading
+
+An installed package must be **loaded** in every session that uses it: from the list, or with {library(sf)} at the top
+of your script. The list marks the packages that are loaded now.
+
+# Looking after packages
+
+- **Unload** takes a package out of this session. It stays installed.
+- **Update** fetches a newer version.
+- **Remove** deletes it from your computer.
+
+# Library paths
+
+A **library** is a folder of installed packages, and the list is grouped by library. Add a library path to use the
+packages in another folder, or to install where you are allowed to write.`,
+
+  spatial: `
+Geographic data is data with a place: bus stops, hiking trails, the outlines of countries, the height of the ground.
+The spatial editor puts it on a map.
+
+Open it with the **Toggle Spatial Editor** button in the toolbar.
+
+# Kinds of data
+
+The map shows **sf** objects, which are tables with a shape in every row, and **terra** rasters, which are grids of
+values. Shapes come in three kinds:
+
+- **Points** for single places, such as shops or trees.
+- **Lines** for roads, rivers and routes.
+- **Polygons** for areas, such as lakes or districts.
+
+# Exploring the map
+
+Right-click a spatial object in the environment and choose **Send to spatial editor**. It becomes a layer of the map.
+
+- Drag to move the map.
+- Turn the mouse wheel to zoom.
+- Click a shape to read its attributes.
+- Hide, reorder and style layers under **Contents**.
+
+# Quick operations
+
+- **Buffer** draws a zone of a given width around each shape.
+- **Clip** keeps only what lies inside an area.
+- **Dissolve** merges neighbouring shapes into one. All three are in the toolbox.
+
+# Tips
+
+- A **coordinate reference system** says what the coordinates mean. Data without one can't be placed reliably.
+- To change it, reproject in the console: {sf::st_transform(x, 4326)} gives longitude and latitude.`,
+
+  plotting: `
+Every plot that your R code draws is captured and shown in the plotting panel.
+
+It opens by itself with the first plot, or with the **Toggle Plotting Preview** button in the toolbar.
+
+# How plots get here
+
+There is nothing to set up and no extra code to write. Run {plot(cars)} or {hist(rnorm(100))} in the editor or the console and the picture
+appears.
+
+# Earlier plots
+
+The newest plot is shown first. The **arrows** in the panel's header step back through the earlier ones, and forward
+again.
+
+# Exporting
+
+- Choose **PNG** or **JPG** for slides and web pages.
+- Choose **PDF** for print: it stays sharp at any size.
+- Set the **width**, **height** and **resolution** before you save.
+
+# Tips
+
+- For polished charts, try the {ggplot2} package.
+- For a map you can move around in, use the **Spatial Editor**.`,
+
+  ai: `
+The assistant is a chat panel for help with R. It can explain code, suggest code and help you make sense of an error.
+
+Open it with the **AI Assistant** button in the toolbar.
+
+# What to ask
+
+Ask in your own words, as you would ask a colleague:
+
+- "How do I keep only the rows from 2020?"
+- "What does this error mean?"
+- "Explain this code line by line."
+- "Draw a bar chart of sales by region."
+
+# Help with spatial analysis
+
+- "Which schools lie within 500 metres of a park?"
+- "How do I join this table to my district polygons?"
+- "Which coordinate system should I measure areas in?"
+
+# Tips
+
+- Give **context**: name your objects and columns, and paste the whole error.
+- Read suggested code before you run it, and copy what works into your **script**.
+- The chat lasts until you clear it or close Tervik.`,
+
+  toolbox: `
+The toolbox holds ready-made spatial tools. Each is a short form: choose your data, fill in a few fields and run it.
+
+Open it with the **Toolbox** button in the toolbar.
+
+# Kinds of tools
+
+- **Buffer**: everything within 200 metres of a road.
+- **Clip**: only the rivers inside one county.
+- **Dissolve**: districts merged into regions.
+- **Overlay**: where two layers meet, differ or add up.
+- **Centroid**: one point in the middle of each area.
+
+# Chaining tools
+
+Add several tools to a **pipeline** and each one works on the result of the one before. Buffer the roads, dissolve the
+buffers and clip them to the city, all in one run.
+
+# Tips
+
+- The tools write **real R code**. You see it in the console and can copy it into a script.
+- Results become new objects in the environment.
+- A tool can only use data that is already loaded in R.`,
+
+  loaddata: `
+This dialog brings a file into R step by step: choose the file, check a preview, name the result.
+
+Open it with the **Load Data** button in the toolbar.
+
+# Files it reads
+
+- **Delimited text**, such as CSV and TSV.
+- **Spreadsheets** from Excel and OpenDocument.
+- **Shapefile**, **GeoJSON** and **GeoPackage** for map data.
+- R's own data files, and several other formats.
+
+# The preview
+
+The first rows are shown before anything is loaded. If they look wrong, adjust these:
+
+- **Header**: whether the first row holds the column names.
+- **Separator**: the character between the columns.
+- **Skip**: how many rows to leave out at the top.
+
+# Tips
+
+- Give the object a short name without spaces. You will type it often.
+- A very large file takes a while and has to fit into your computer's memory.`,
+
+  connector: `
+The data connector pulls data from outside sources straight into R, with nothing to download and unpack by hand.
+
+Open it with the **Data Connector** button in the toolbar.
+
+# What you need for Kaggle
+
+**Kaggle** is a large collection of public datasets. You need a free account and an **API key**, which you create in
+your Kaggle account's settings.
+
+You also need the dataset's reference. It is the end of the dataset's web address and has the form {owner/dataset-name}.
+
+# Loading a dataset
+
+Choose Kaggle among the sources, then:
+
+1. Enter the dataset's reference, and your user name and key under **Settings**.
+2. List the files in the dataset.
+3. Choose the file you want.
+4. Load it into R.
+
+# Tips
+
+- Treat the key like a password: never put it into a script.
+- Large datasets take a while to download.
+- The loaded data shows up in the environment, like any other object.`,
+}

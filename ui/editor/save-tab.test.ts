@@ -1,0 +1,43 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { saveTab, saveTabAs } from './save-tab'
+import { findTab, useEditorStore } from './store'
+
+const store = () => useEditorStore.getState()
+const saveFile = vi.fn<() => Promise<string | null>>()
+const write = vi.fn<(path: string, text: string) => Promise<void>>()
+
+beforeEach(() => {
+  vi.stubGlobal('desktopBridge', { dialog: { saveFile }, file: { write } })
+})
+afterEach(() => vi.resetAllMocks())
+
+test('the tab that was asked for is written, and what is typed during the write stays unsaved', async () => {
+  const id = store().addTab(null, 'a')
+  saveFile.mockImplementation(async () => {
+    store().updateTabContent(id, 'ab')
+    store().addTab(null, 'another tab')
+    return '/work/s.R'
+  })
+  write.mockImplementation(async () => store().updateTabContent(id, 'abc'))
+  await saveTab()
+  expect(write).toHaveBeenCalledExactlyOnceWith('/work/s.R', 'ab')
+  expect(findTab(id)).toMatchObject({ fileName: 's.R', content: 'abc', savedContent: 'ab', isDirty: true })
+})
+
+test('a cancelled dialog and a failed write leave the tab as it was', async () => {
+  const before = findTab(store().addTab(null, 'text'))
+  vi.spyOn(console, 'warn').mockReturnValue()
+  saveFile.mockResolvedValueOnce(null).mockResolvedValueOnce('/read-only/s.R')
+  write.mockRejectedValue(new Error('EACCES'))
+  await saveTab()
+  await saveTab()
+  expect(write).toHaveBeenCalledOnce()
+  expect(store().getActiveTab()).toBe(before)
+})
+
+test('a data viewer has nothing to save', async () => {
+  store().addObjectTab('df', '.GlobalEnv', 'data.frame', 'df', 'data-viewer')
+  await saveTab()
+  await saveTabAs()
+  expect(saveFile).not.toHaveBeenCalled()
+})

@@ -1,0 +1,39 @@
+import { findTab, useEditorStore } from './store'
+
+/** Asks for a script file and opens it. Gives its tab's id, or null when the user cancels or the file can't be read. */
+export async function openScriptFile(): Promise<string | null> {
+  try {
+    const path = await desktopBridge.dialog.openFile()
+    if (!path) return null
+    const content = await desktopBridge.file.read(path)
+    return useEditorStore.getState().addTab(path, content)
+  } catch (error) {
+    console.warn('[Editor] Failed to open:', error)
+    return null
+  }
+}
+
+/** Writes a tab (by default the active one) to its file, asking for one if it has none. Never fails. */
+export async function saveTab(id = useEditorStore.getState().activeTabId): Promise<void> {
+  await save(id, findTab(id)?.filePath ?? null)
+}
+
+/** Asks for a file and writes a tab (by default the active one) to it. Never fails. */
+export async function saveTabAs(id = useEditorStore.getState().activeTabId): Promise<void> {
+  await save(id, null)
+}
+
+async function save(id: string, knownPath: string | null) {
+  const asked = findTab(id)
+  if (!asked || asked.type === 'data-viewer') return
+  try {
+    const path = knownPath ?? (await desktopBridge.dialog.saveFile())
+    if (!path) return
+    // Read only now: the user may have typed on while the dialog was open.
+    const { content } = findTab(id) ?? asked
+    await desktopBridge.file.write(path, content)
+    useEditorStore.getState().markTabSaved(id, path, content)
+  } catch (error) {
+    console.warn('[Editor] Failed to save:', error)
+  }
+}

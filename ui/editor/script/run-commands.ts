@@ -1,0 +1,58 @@
+import { editor as monaco, Range } from 'monaco-editor/editor/editor.api'
+import { runCode } from '@/core/r/run'
+import { saveTab } from '../save-tab'
+import { useEditorStore } from '../store'
+import type { Editor } from './monaco'
+import { findChunkEnd, firstFilledLine } from './statement'
+
+async function runRange(model: monaco.ITextModel, range: Range) {
+  // R's parser stumbles over carriage returns.
+  const code = model.getValueInRange(range, monaco.EndOfLinePreference.LF).trim()
+  if (code) await runCode(code)
+}
+
+const wholeLines = (model: monaco.ITextModel, first: number, last: number) =>
+  new Range(first, 1, last, model.getLineMaxColumn(last))
+
+function moveTo(editor: Editor, lineNumber: number) {
+  editor.setPosition({ lineNumber, column: 1 })
+  editor.revealLine(lineNumber)
+}
+
+/** Runs the statement that starts on the cursor's line, then steps past it. */
+export async function runCurrentLine(editor: Editor): Promise<void> {
+  const model = editor.getModel()
+  const cursor = editor.getPosition()
+  if (!model || !cursor) return
+  const start = cursor.lineNumber
+  if (model.getLineContent(start).trim() === '') return moveTo(editor, firstFilledLine(model, start))
+
+  const end = findChunkEnd(model, start)
+  await runRange(model, wholeLines(model, start, end))
+  // Whoever has typed on or gone elsewhere during the run keeps the cursor.
+  if (editor.getModel() === model && editor.getPosition()?.equals(cursor)) {
+    moveTo(editor, Math.min(end + 1, model.getLineCount()))
+  }
+}
+
+export async function runSelection(editor: Editor): Promise<void> {
+  const model = editor.getModel()
+  const selection = editor.getSelection()
+  if (!model || !selection) return
+  const line = selection.startLineNumber
+  await runRange(model, selection.isEmpty() ? wholeLines(model, line, line) : selection)
+}
+
+export async function runAll(editor: Editor): Promise<void> {
+  const model = editor.getModel()
+  if (model) await runRange(model, model.getFullModelRange())
+}
+
+/** A script is saved to its file, a function to the R session. */
+export async function handleSave(): Promise<void> {
+  const { getActiveTab, markTabRun } = useEditorStore.getState()
+  const tab = getActiveTab()
+  if (tab?.type !== 'function-editor') return saveTab()
+  const { success } = await runCode(tab.content.replaceAll('\r\n', '\n'))
+  if (success) markTabRun(tab.id, tab.content)
+}

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { findChunkEnd, firstFilledLine, type Lines } from './statement'
+
+const linesOf = (lines: string[]): Lines => ({
+  getLineCount: () => lines.length,
+  getLineContent: (line) => lines[line - 1] ?? '',
+})
+
+test.each([
+  ['an open call', ['x <- c(1, 2,', '  3)']],
+  ['a pipe', ['df %>%', '  head() |>', '  nrow()']],
+  ['blank and comment lines inside a pipe', ['df |>', '  # only the top', '', '  head()']],
+  ['a comment that ends in an operator', ['x <- 1 # one +']],
+  ['a comment alone', ['# a note,']],
+  ['a bracket and a hash in quotes', ['x <- "( #"']],
+  ['an escaped quote', ['x <- "a\\"("']],
+  ['a string of several lines', ['x <- "one', '', 'two" # done,']],
+  ['an apostrophe in a backticked name', ["df$`Driver's age` <- 1"]],
+  ['a hash in a backticked name', ['c(`#` = 1)']],
+  ['a closing bracket too many', ['x)']],
+])('%s is one statement', (_, statement) => {
+  expect(findChunkEnd(linesOf(['before +', ...statement, 'after', 'end']), 2)).toBe(statement.length + 1)
+})
+
+test('which line ends continue a statement', () => {
+  const continues = (end: string) => findChunkEnd(linesOf([`a ${end} `, 'b', 'c']), 1) === 2
+  expect('+ - * / ^ ~ , < > ! <= >= != && || <- -> |> %% %in%'.split(' ').filter((end) => !continues(end))).toEqual([])
+  expect(['=', '==', '&', '|', '%'].filter(continues)).toEqual([])
+})
+
+test('an unclosed bracket runs to the end of the text', () => {
+  expect(findChunkEnd(linesOf(['f(', 'a', '', 'b']), 1)).toBe(4)
+})
+
+test('blank lines lead to the next filled line, or the last', () => {
+  const lines = linesOf(['', '  ', 'x', '', ''])
+  expect([1, 3, 4].map((line) => firstFilledLine(lines, line))).toEqual([3, 3, 5])
+})

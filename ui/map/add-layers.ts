@@ -1,0 +1,63 @@
+import { errorMessage } from '@/core/r/errors'
+import type { SpatialObjectInfo } from '@/core/r/protocol'
+import { useGeometryEditStore } from '@/editing/store'
+import { createRasterLayerInfo, rasterLayerDraft } from '@/styling/raster-layers'
+import { fetchFeatures } from './fetch-features'
+import { layerGeometryType } from './model/features'
+import { computeBbox, unionBbox } from './model/positions'
+import { useSpatialStore } from './model/spatial-store'
+import type { Bbox, LayerDraft } from './model/types'
+import { beginTrust } from './stale-layers'
+
+const SF_CLASSES = ['sf', 'sfc', 'sfg']
+
+export const isRasterObject = (object: Pick<SpatialObjectInfo, 'class'>) => object.class === 'SpatRaster'
+
+/** Adds a vector layer to the map and to the active editing session, which is made when there is none. */
+export function addLayerToSession(draft: LayerDraft): string {
+  const { activeSessionId, createNamedSession, addLayerToActiveSession } = useGeometryEditStore.getState()
+  if (activeSessionId === null) createNamedSession('Default')
+  const id = useSpatialStore.getState().addLayer(draft)
+  addLayerToActiveSession(id)
+  return id
+}
+
+/** Puts an object of the session on the map and gives its bounds. Fails with a message for the user. */
+export async function addObjectLayer(
+  object: Omit<SpatialObjectInfo, 'crs'>,
+  noGeometry?: string,
+): Promise<Bbox | null> {
+  const { name, envName } = object
+  if (isRasterObject(object)) {
+    const raster = await createRasterLayerInfo(name, envName)
+    useSpatialStore.getState().addLayer(rasterLayerDraft(name, envName, raster))
+    return raster.bounds
+  }
+  const trust = beginTrust()
+  const geojson = await fetchFeatures(name, envName, noGeometry)
+  const id = addLayerToSession({
+    name,
+    envName,
+    geojson,
+    geometryType: layerGeometryType(object.geometryType, geojson.features),
+    colLib: SF_CLASSES.includes(object.class) ? 'sf' : 'geos',
+    columnName: object.sfColumn ?? 'geometry',
+  })
+  trust(id)
+  return computeBbox(geojson.features)
+}
+
+/** One after the other, so that layers take their places and colours in list order. A failure stops no other. */
+export async function addObjectLayers(objects: readonly SpatialObjectInfo[]) {
+  const boxes: (Bbox | null)[] = []
+  const failures: string[] = []
+  for (const object of objects) {
+    try {
+      boxes.push(await addObjectLayer(object))
+    } catch (failure) {
+      failures.push(`${object.name}: ${errorMessage(failure)}`)
+    }
+  }
+  const failure = `Could not add ${failures.length === 1 ? 'layer' : 'layers'}: ${failures.join('; ')}`
+  return { added: boxes.length, bounds: unionBbox(boxes), failure: failures.length > 0 ? failure : null }
+}

@@ -1,0 +1,19 @@
+import { geometryFamily } from '@/core/geometry-family'
+
+/** The simple family of each name in a layer's comma-separated type list; null for the unknown ones. */
+export const layerFamilies = (types: string) => types.split(',').map((type) => geometryFamily(type))
+
+export const layerFamily = (types: string) => layerFamilies(types).find((family) => family !== null) ?? null
+
+export const familyIsPolygon = (types: string) => layerFamilies(types).some((family) => family?.endsWith('POLYGON'))
+
+export const familyIsLine = (types: string) =>
+  !familyIsPolygon(types) && layerFamilies(types).some((family) => family?.endsWith('LINESTRING'))
+
+export type DrawnFamily = 'polygon' | 'line' | 'point'
+
+/** How a layer is drawn: a mix takes its highest dimension, and what is unknown is drawn as points. */
+export function drawnFamily(types: string): DrawnFamily {
+  if (familyIsPolygon(types)) return 'polygon'
+  return familyIsLine(types) ? 'line' : 'point'
+}

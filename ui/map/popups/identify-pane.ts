@@ -1,0 +1,98 @@
+import { useEffect, useReducer, useState } from 'react'
+import { rClient } from '@/core/r/client'
+import { errorMessage } from '@/core/r/errors'
+import { onEvaluated } from '@/core/r/run'
+import { isGeomColumn } from '@/dataviewer/column-types'
+import { type IdentifyState, type IdentifyTarget, targetKey } from '../model/identify-store'
+import { featureFor, layerAccessPath } from '../model/layers'
+import { getLayer, useSpatialStore } from '../model/spatial-store'
+import type { SpatialLayer } from '../model/types'
+import { refreshLayer, refusalText } from '../stale-layers'
+
+export type IdentifyField = { name: string; type: string; value: string | null }
+
+export type IdentifyPane =
+  { kind: 'loading' } | { kind: 'gone' } | { kind: 'error'; text: string } | { kind: 'fields'; fields: IdentifyField[] }
+
+type Place = IdentifyState['lngLat']
+
+const LOADING: IdentifyPane = { kind: 'loading' }
+const GONE: IdentifyPane = { kind: 'gone' }
+
+const R_TYPES: Record<string, string> = { number: 'numeric', boolean: 'logical', string: 'character' }
+
+/** A database feature brings its attributes along; its key is no row number to ask R for. */
+function ownFields(layer: SpatialLayer, key: number): IdentifyField[] {
+  const feature = featureFor(layer, key)
+  if (!feature) throw new Error('This feature is no longer in view.')
+  return Object.entries(feature.properties ?? {})
+    .filter(([name]) => !name.startsWith('_tvik_'))
+    .map(([name, value]) => ({
+      name,
+      type: R_TYPES[typeof value] ?? 'unknown',
+      value: value === null || typeof value === 'string' ? value : JSON.stringify(value),
+    }))
+}
+
+async function readRow(layer: SpatialLayer, row: number): Promise<IdentifyField[]> {
+  if ((await refreshLayer(layer.id)) === 'refused') throw new Error(refusalText(layer))
+  // A bare geometry column is no table, and R would say so.
+  const hasAttributes = getLayer(layer.id)?.geojson.features.some(
+    ({ properties }) => Object.keys(properties ?? {}).length,
+  )
+  if (!hasAttributes) return []
+  const reply = await rClient.getObjectDataFrame(layer.name, layer.envName, layerAccessPath(layer), row, 1)
+  if (!reply.success) throw new Error(reply.error || 'Failed to read row')
+  return reply.columns
+    .map(({ name, type }, i) => ({ name, type, value: reply.rows[0]?.[i] ?? null }))
+    .filter(({ type }) => !isGeomColumn(type))
+}
+
+async function readBands({ name, envName }: SpatialLayer, { lng, lat }: Place): Promise<IdentifyField[]> {
+  const reply = await rClient.rasterValue(name, envName, lng, lat)
+  if (!reply.success) throw new Error(reply.error || 'Failed to read raster')
+  return reply.bands.map((band) => ({ ...band, type: 'numeric' }))
+}
+
+async function readPane(target: IdentifyTarget, place: Place): Promise<IdentifyPane> {
+  const layer = getLayer(target.layerId)
+  if (!layer) return GONE
+  try {
+    if (target.kind === 'raster') return { kind: 'fields', fields: await readBands(layer, place) }
+    const read = layer.tileSource ? ownFields : readRow
+    return { kind: 'fields', fields: await read(layer, target.featureIndex) }
+  } catch (failure) {
+    return { kind: 'error', text: errorMessage(failure) }
+  }
+}
+
+const newCache = () => new WeakMap<object, Map<string, IdentifyPane>>()
+
+/** The values of the current target. What was read is kept until the layer's content changes or code runs. */
+export function useIdentifyPane(identify: IdentifyState | null): IdentifyPane {
+  const target = identify?.targets[identify.index]
+  const place = identify?.lngLat
+  const content = useSpatialStore(({ layers }) => {
+    const layer = layers.find(({ id }) => id === target?.layerId)
+    return layer?.raster ?? layer?.geojson
+  })
+  const [cache, setCache] = useState(newCache)
+  const [, redraw] = useReducer((count: number) => count + 1, 0)
+
+  useEffect(() => onEvaluated(() => setCache(newCache())), [])
+
+  useEffect(() => {
+    if (!target || !place || !content) return
+    const key = targetKey(target, place)
+    const panes = cache.get(content) ?? new Map<string, IdentifyPane>()
+    if (panes.has(key)) return
+    cache.set(content, panes.set(key, LOADING))
+    void readPane(target, place).then((pane) => {
+      panes.set(key, pane)
+      redraw()
+    })
+  }, [target, place, content, cache])
+
+  if (!target || !place || !content) return GONE
+  return cache.get(content)?.get(targetKey(target, place)) ?? LOADING
+}

@@ -1,0 +1,17 @@
+import { useGeometryEditStore } from '@/editing/store'
+import { unregisterRaster } from '@/styling/raster-layers'
+import { getLayer, useSpatialStore } from './model/spatial-store'
+
+/** Takes a layer off the map and discards its staged edits. In edit mode another session may keep it. */
+export function removeFromMap(layerId: string): void {
+  const { removeLayer, discardPendingGeometryEdits } = useSpatialStore.getState()
+  const raster = getLayer(layerId)?.raster
+  if (raster) unregisterRaster(raster)
+  discardPendingGeometryEdits(layerId)
+
+  const { isEditMode, removeLayerFromActiveSession, clearCommitsForGroup } = useGeometryEditStore.getState()
+  clearCommitsForGroup(layerId)
+  removeLayerFromActiveSession(layerId)
+  const isHeld = useGeometryEditStore.getState().namedSessions.some(({ layerIds }) => layerIds.includes(layerId))
+  if (raster || !isEditMode || !isHeld) removeLayer(layerId)
+}

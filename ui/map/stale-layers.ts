@@ -1,0 +1,143 @@
+/**
+ * Feature i of a layer stands for row i of its R object, and any code may have sorted, filtered or replaced that
+ * object. So after code has run, a layer is compared with R before anything is done with its rows.
+ */
+import { rClient } from '@/core/r/client'
+import { useGeometryEditStore } from '@/editing/store'
+import { fetchFeatures } from './fetch-features'
+import { drawnFamily } from './model/families'
+import { inferGeometryType, sameProperties, sameShape } from './model/features'
+import { useIdentifyStore } from './model/identify-store'
+import { isMemoryLayer, layerAccessPath, showsObject } from './model/layers'
+import { useSelectionStore } from './model/selection-store'
+import { getLayer, useSpatialStore } from './model/spatial-store'
+import { geometryEditsByRow } from './model/staged-edits'
+import type { LayerFeature, SpatialLayer } from './model/types'
+
+/**
+ * - "same": the layer's rows are R's rows;
+ * - "unknown": R couldn't be asked, and the layer was kept;
+ * - "replaced": they weren't, and the layer now holds R's: row numbers taken before are void;
+ * - "refused": they aren't, and unsaved edits keep the layer from following.
+ */
+export type LayerCheck = 'same' | 'unknown' | 'replaced' | 'refused'
+
+let epoch = 0
+const verdicts = new Map<string, { epoch: number; check: Promise<LayerCheck> }>()
+
+/** Any object may have changed. */
+export function doubtAllLayers(): void {
+  epoch++
+}
+
+/** To be called before a new layer's features are fetched; the result vouches for that layer until code runs. */
+export function beginTrust(): (layerId: string) => void {
+  const asOf = epoch
+  return (layerId) => verdicts.set(layerId, { epoch: asOf, check: Promise.resolve('same') })
+}
+
+const stagedEdits = (layer: SpatialLayer) => useSpatialStore.getState().pendingGeometryEdits[layer.id]
+
+function isBeingEdited(layer: SpatialLayer): boolean {
+  const { namedSessions, activeSessionId, pendingRowAdd } = useGeometryEditStore.getState()
+  // A session that only asks "add another?" is done with its row.
+  const onRows = namedSessions.filter(({ id }) => !pendingRowAdd || id !== activeSessionId)
+  return !!stagedEdits(layer) || onRows.some(({ session }) => session && showsObject(layer, session))
+}
+
+function holdsSameRows(layer: SpatialLayer, fresh: readonly LayerFeature[]): boolean {
+  const staged = geometryEditsByRow(stagedEdits(layer))
+  const { features } = layer.geojson
+  const inR = (feature: LayerFeature, row: number) => {
+    const edit = staged.get(row)
+    return edit ? edit.originalGeometry : feature.geometry
+  }
+  // Rows appended in R move no other row, and so leave the edits in their places.
+  return (
+    (isBeingEdited(layer) ? features.length <= fresh.length : features.length === fresh.length) &&
+    features.every((feature, row) => sameShape(inR(feature, row), fresh[row]?.geometry ?? null))
+  )
+}
+
+/** Colours and labels follow changed attributes. Unchanged features stay the same objects and aren't drawn again. */
+function adoptProperties({ id, geojson: { features } }: SpatialLayer, fresh: readonly LayerFeature[]): void {
+  const updated = fresh.map((theirs, row) => {
+    const feature = features[row] ?? theirs
+    return sameProperties(feature, theirs) ? feature : { ...feature, properties: theirs.properties }
+  })
+  if (updated.some((feature, row) => feature !== features[row]))
+    useSpatialStore.getState().replaceLayerFeatures(id, updated)
+}
+
+function adoptFeatures(layer: SpatialLayer, fresh: readonly LayerFeature[]): void {
+  const { replaceLayerFeatures, setLayerGeometryType } = useSpatialStore.getState()
+  replaceLayerFeatures(layer.id, fresh)
+  useIdentifyStore.getState().closeIdentify()
+  // The points may have become buffers.
+  const type = inferGeometryType(fresh)
+  if (type !== 'GEOMETRY' && drawnFamily(type) !== drawnFamily(layer.geometryType)) setLayerGeometryType(layer.id, type)
+}
+
+/** R's features and the layer as they are once no evaluation has come between; null when either is gone. */
+async function fetchSettled(layerId: string): Promise<{ layer: SpatialLayer; fresh: LayerFeature[] } | null> {
+  const [asOf, asked] = [epoch, getLayer(layerId)]
+  if (!asked || !rClient.isConnected) return null
+  const geojson = await fetchFeatures(asked.name, asked.envName).catch(() => null)
+  if (epoch !== asOf) return fetchSettled(layerId)
+  const layer = getLayer(layerId)
+  return layer && geojson ? { layer, fresh: geojson.features } : null
+}
+
+async function compare(layerId: string): Promise<LayerCheck> {
+  const fetched = await fetchSettled(layerId)
+  if (!fetched) return 'unknown'
+  const { layer, fresh } = fetched
+  if (holdsSameRows(layer, fresh)) {
+    adoptProperties(layer, fresh)
+    return 'same'
+  }
+  if (isBeingEdited(layer)) return 'refused'
+  adoptFeatures(layer, fresh)
+  return 'replaced'
+}
+
+/** Brings the layer's features in line with R where that is safe, and says nothing. */
+export function syncLayer(layerId: string): Promise<LayerCheck> {
+  const layer = getLayer(layerId)
+  if (!layer || !isMemoryLayer(layer)) return Promise.resolve('same')
+  const known = verdicts.get(layerId)
+  if (known?.epoch === epoch) return known.check
+  const check = compare(layerId).then((outcome) => {
+    const agrees = outcome === 'same' || outcome === 'replaced'
+    if (agrees) beginTrust()(layerId)
+    else verdicts.delete(layerId)
+    return outcome
+  })
+  verdicts.set(layerId, { epoch, check })
+  return check
+}
+
+export const refusalText = ({ name }: SpatialLayer) =>
+  `${name} has changed in R since it was put on the map, so its unsaved edits may no longer belong to their rows. ` +
+  'Undo that change in R, or discard the edits.'
+
+/** `syncLayer`, and a selection that named the old rows is cleared. */
+export async function refreshLayer(layerId: string): Promise<LayerCheck> {
+  const outcome = await syncLayer(layerId)
+  const layer = getLayer(layerId)
+  if (layer && outcome === 'replaced')
+    useSelectionStore.getState().clearSelection(layerAccessPath(layer), layer.envName)
+  return outcome
+}
+
+/**
+ * After edits were saved: takes R's features as they are, since R straightens curves in its own way and the next
+ * check would take that for a change. Does nothing while edits are staged.
+ */
+export async function reloadLayer(layerId: string): Promise<void> {
+  const fetched = await fetchSettled(layerId)
+  if (!fetched || stagedEdits(fetched.layer)) return
+  if (holdsSameRows(fetched.layer, fetched.fresh)) adoptProperties(fetched.layer, fetched.fresh)
+  else adoptFeatures(fetched.layer, fetched.fresh)
+  beginTrust()(layerId)
+}

@@ -1,0 +1,50 @@
+import { Layer, Source, useMap } from '@vis.gl/react-maplibre'
+import type { GeoJSONSource } from 'maplibre-gl'
+import { memo, useEffect, useLayoutEffect, useMemo } from 'react'
+import { rClient } from '@/core/r/client'
+import { useSessionStore } from '@/core/stores/session'
+import { type RasterLayerInfo, rasterTileUrl } from '@/styling/raster-layers'
+import { EMPTY_FEATURE_COLLECTION, type SpatialLayer } from '../model/types'
+import { layerStyle, rasterLayerStyle } from './layer-style'
+import { updatePointIcon } from './point-icons'
+import { showFeatures } from './source-data'
+
+/** Rendered whenever its source is, so it also fills a source that was made anew with the style. */
+function SourceData({ layer }: { layer: SpatialLayer }) {
+  const map = useMap().current?.getMap()
+  useLayoutEffect(() => {
+    const source = map?.getSource<GeoJSONSource>(layer.id)
+    if (source) showFeatures(source, layer.geojson)
+  })
+  useEffect(() => map && updatePointIcon(map, layer), [map, layer])
+  return null
+}
+
+function VectorSource({ layer }: { layer: SpatialLayer }) {
+  const elements = useMemo(() => layerStyle(layer), [layer])
+  return (
+    <Source id={layer.id} type="geojson" data={EMPTY_FEATURE_COLLECTION} tolerance={0.5} buffer={64}>
+      <SourceData layer={layer} />
+      {elements.map((element) => (
+        <Layer key={element.id} {...element} />
+      ))}
+    </Source>
+  )
+}
+
+function RasterSource({ layer, raster }: { layer: SpatialLayer; raster: RasterLayerInfo }) {
+  const isReady = useSessionStore((session) => session.rStatus === 'ready')
+  if (!isReady || !rClient.isConnected) return null
+  const tiles = rasterTileUrl(raster)
+  const { bounds, maxzoom } = raster
+  return (
+    <Source key={tiles} id={layer.id} type="raster" tiles={[tiles]} tileSize={256} maxzoom={maxzoom} bounds={bounds}>
+      <Layer {...rasterLayerStyle(layer)} />
+    </Source>
+  )
+}
+
+/** One layer of the store as a source of the renderer, with what is drawn from it. */
+export const LayerSource = memo(function LayerSource({ layer }: { layer: SpatialLayer }) {
+  return layer.raster ? <RasterSource layer={layer} raster={layer.raster} /> : <VectorSource layer={layer} />
+})

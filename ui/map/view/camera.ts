@@ -1,0 +1,64 @@
+import type { MapLibreMap } from 'maplibre-gl'
+import { selectActiveSessionViewState, useGeometryEditStore } from '@/editing/store'
+import { fitAllBbox } from '../model/fit'
+import { useSelectionStore } from '../model/selection-store'
+import { useSpatialStore } from '../model/spatial-store'
+import type { Bbox, ViewState } from '../model/types'
+
+/** Where web Mercator ends. */
+const MAX_LATITUDE = 85.051129
+
+const onMap = (latitude: number) => Math.max(-MAX_LATITUDE, Math.min(MAX_LATITUDE, latitude))
+
+/** Each named session has a view of its own. */
+export const wantedView = (): ViewState =>
+  selectActiveSessionViewState(useGeometryEditStore.getState()) ?? useSpatialStore.getState().viewState
+
+/** Writes every move into the stores, and moves the map when their view is replaced. Returns its end. */
+export function bindCamera(map: MapLibreMap): () => void {
+  let shown: ViewState | null = null
+
+  const report = () => {
+    const { lng: longitude, lat: latitude } = map.getCenter()
+    const bounds = map.getBounds()
+    const viewBbox: Bbox = [bounds.getWest(), bounds.getSouth(), bounds.getEast(), bounds.getNorth()]
+    shown = { longitude, latitude, zoom: map.getZoom(), bearing: map.getBearing(), pitch: map.getPitch() }
+    const { activeSessionId, setActiveSessionViewState } = useGeometryEditStore.getState()
+    if (activeSessionId !== null) setActiveSessionViewState(shown)
+    useSpatialStore.setState({ viewState: shown, viewBbox })
+  }
+
+  const follow = () => {
+    // Leaving a project forgets the box, though the view may stay.
+    if (wantedView() === shown && useSpatialStore.getState().viewBbox) return
+    const { longitude, latitude, zoom, bearing = 0, pitch = 0 } = wantedView()
+    shown = wantedView()
+    map.jumpTo({ center: [longitude, latitude], zoom, bearing, pitch })
+  }
+
+  const moves = map.on('move', report)
+  follow()
+  const ends = [useGeometryEditStore.subscribe(follow), useSpatialStore.subscribe(follow), moves.unsubscribe]
+  return () => {
+    for (const end of ends) end()
+  }
+}
+
+/** Outlives the map: a request made before it exists is served on load, and none is served twice. */
+const served = { fitBoundsSignal: 0, fitTargetSignal: 0 }
+
+export function serveFitRequests(map: MapLibreMap): () => void {
+  const fit = (box: Bbox | null) =>
+    box && map.fitBounds([box[0], onMap(box[1]), box[2], onMap(box[3])], { padding: 40, duration: 500 })
+
+  const serve = () => {
+    const { fitBoundsSignal, fitTargetSignal, fitTarget, layers } = useSpatialStore.getState()
+    const fitsAll = fitBoundsSignal !== served.fitBoundsSignal
+    const fitsTarget = fitTargetSignal !== served.fitTargetSignal
+    Object.assign(served, { fitBoundsSignal, fitTargetSignal })
+    if (fitsAll) fit(fitAllBbox(layers, useSelectionStore.getState().selections))
+    if (fitsTarget) fit(fitTarget)
+  }
+  serve()
+  return useSpatialStore.subscribe(serve)
+}

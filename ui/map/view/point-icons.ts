@@ -1,0 +1,38 @@
+import type { MapLibreMap } from 'maplibre-gl'
+import { shapePath } from '@/styling/point-shapes'
+import type { LayerSymbology } from '@/styling/symbology'
+import { useSpatialStore } from '../model/spatial-store'
+import type { SpatialLayer } from '../model/types'
+import { drawnSymbology } from './drawn-colors'
+import { pointIconId } from './layer-style'
+
+const SIZE = 64
+
+function generatePointIcon(sym: LayerSymbology): ImageData {
+  const context = new OffscreenCanvas(SIZE, SIZE).getContext('2d', { willReadFrequently: true })
+  if (!context) return new ImageData(SIZE, SIZE)
+  const outline = new Path2D(shapePath(sym.pointShape, SIZE / 2, SIZE / 2, 8 + sym.pointSize))
+  context.fillStyle = sym.fillColor
+  context.fill(outline)
+  if (sym.borderWidth > 0) {
+    context.strokeStyle = sym.borderColor
+    context.lineWidth = Math.max(1, 2 * sym.borderWidth)
+    context.stroke(outline)
+  }
+  return context.getImageData(0, 0, SIZE, SIZE)
+}
+
+/** Images are made when the renderer asks for them: that covers loading, and a style that was built anew. */
+export function providePointIcons(map: MapLibreMap): void {
+  map.setMissingStyleImageResolver((imageId) => {
+    const layer = useSpatialStore.getState().layers.find(({ id }) => pointIconId(id) === imageId)
+    if (layer && !map.hasImage(imageId)) map.addImage(imageId, generatePointIcon(drawnSymbology(layer)))
+  })
+}
+
+export function updatePointIcon(map: MapLibreMap, layer: SpatialLayer): void {
+  const imageId = pointIconId(layer.id)
+  if (!map.hasImage(imageId)) return
+  map.updateImage(imageId, generatePointIcon(drawnSymbology(layer)))
+  map.triggerRepaint()
+}

@@ -1,0 +1,97 @@
+import type { MapMouseEvent } from 'maplibre-gl'
+import { useEffect, useRef, useState } from 'react'
+import { selectActiveSession, useGeometryEditStore } from '@/editing/store'
+import type { DrawInteractions } from '@/editing/use-draw-interactions'
+import { useIdentifyStore } from '../model/identify-store'
+import { useSelectionStore } from '../model/selection-store'
+import type { LngLatPair } from '../model/types'
+import { identifyAt, pickAt, pickInLasso } from './gestures'
+
+/** Long enough for the second click of a double-click to arrive. */
+const IDENTIFY_DELAY_MS = 250
+const MOVES_PER_LASSO_REDRAW = 4
+const NO_POINTS: LngLatPair[] = []
+
+/** One piece of pending work: `renew` gives up the one before, and so does the component's end. */
+function useLatestWork() {
+  const latest = useRef<AbortController>(null)
+  const [work] = useState(() => ({
+    cancel: () => latest.current?.abort(),
+    renew() {
+      latest.current?.abort()
+      latest.current = new AbortController()
+      return latest.current
+    },
+  }))
+  useEffect(() => work.cancel, [work])
+  return work
+}
+
+function useLasso(isArmed: boolean) {
+  const [points, setPoints] = useState(NO_POINTS)
+  const drawing = useLatestWork()
+  useEffect(() => (isArmed ? drawing.cancel : undefined), [isArmed, drawing])
+
+  const start = ({ target: map, lngLat }: MapMouseEvent) => {
+    useSelectionStore.getState().setPending(null)
+    const path = [lngLat.toArray()]
+    const { left, top } = map.getCanvas().getBoundingClientRect()
+    const pixel = ({ clientX, clientY }: MouseEvent) => ({ x: clientX - left, y: clientY - top })
+    const extend = (event: MouseEvent) => {
+      const { x, y } = pixel(event)
+      path.push(map.unproject([x, y]).toArray())
+      if (path.length % MOVES_PER_LASSO_REDRAW === 1) setPoints([...path])
+    }
+    const finish = (event: MouseEvent) => {
+      drawing.cancel()
+      void pickInLasso(map, path, event.shiftKey, pixel(event))
+    }
+    // At the window, so that a lasso may leave the map and end outside it.
+    const { signal } = drawing.renew()
+    window.addEventListener('mousemove', extend, { signal })
+    window.addEventListener('mouseup', finish, { signal })
+    signal.addEventListener('abort', () => setPoints(NO_POINTS))
+  }
+  return { points, start }
+}
+
+function isIdle(): boolean {
+  const editing = useGeometryEditStore.getState()
+  return !editing.isEditMode && !selectActiveSession(editing)
+}
+
+/** Gives the pointer to the select tool when that is on, else to identify while nothing is edited, else to drawing. */
+export function usePointerRouting(draw: DrawInteractions) {
+  const selectMode = useSelectionStore((selection) => (selection.isSelectActive ? selection.selectMode : null))
+  const lasso = useLasso(selectMode === 'lasso')
+  const identifying = useLatestWork()
+
+  const scheduleIdentify = ({ target: map, lngLat }: MapMouseEvent) => {
+    const { signal } = identifying.renew()
+    setTimeout(() => signal.aborted || identifyAt(map, lngLat, signal), IDENTIFY_DELAY_MS)
+  }
+
+  const handlers = {
+    onClick(event: MapMouseEvent) {
+      const { shiftKey } = event.originalEvent
+      if (selectMode === 'point') void pickAt(event.target, event.lngLat, shiftKey)
+      if (selectMode) return
+      if (!isIdle()) draw.handleClick(event)
+      else if (!shiftKey) scheduleIdentify(event)
+    },
+    onDblClick(event: MapMouseEvent) {
+      identifying.cancel()
+      useIdentifyStore.getState().closeIdentify()
+      draw.handleDblClick(event)
+    },
+    onMouseDown(event: MapMouseEvent) {
+      if (!selectMode) draw.handleMouseDown(event)
+      else if (selectMode === 'lasso' && event.originalEvent.button === 0) lasso.start(event)
+    },
+    onMouseMove: selectMode === 'lasso' ? undefined : draw.handleMouseMove,
+    onMouseUp: selectMode === 'lasso' ? undefined : draw.handleMouseUp,
+    onMouseOut: draw.handleMouseLeave,
+    onContextMenu: draw.handleContextMenu,
+  }
+  return { handlers, selectMode, lassoPoints: lasso.points }
+}

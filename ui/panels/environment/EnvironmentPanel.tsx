@@ -1,0 +1,5 @@
+import { Placeholder } from '@/core/components/Placeholder'
+
+export function EnvironmentPanel() {
+  return <Placeholder title="This panel" />
+}

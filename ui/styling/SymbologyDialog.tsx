@@ -1,0 +1,67 @@
+import { Field } from '@/core/components/fields'
+import { drawnFamily } from '@/map/model/families'
+import { useLayer, useSpatialStore } from '@/map/model/spatial-store'
+import { ColorSection } from './ColorSection'
+import { ButtonGroup } from './controls/ButtonGroup'
+import { fieldsOf } from './controls/bind'
+import { Section } from './controls/Section'
+import { PercentSlider, Slider } from './controls/Slider'
+import { StyleDialog } from './controls/StyleDialog'
+import { POINT_SHAPES } from './point-shapes'
+import { getEffectiveSym, getLayerDataColumns, type LayerSymbology, LINE_DASHES } from './symbology'
+
+const SHAPE_OPTIONS = POINT_SHAPES.map(({ shape, glyph }) => ({ value: shape, label: glyph, title: shape }))
+const DASH_OPTIONS = LINE_DASHES.map(({ dash, text, title }) => ({
+  value: dash,
+  title,
+  label: <span className="max-w-10 overflow-hidden">{text}</span>,
+}))
+
+/** The colours, sizes and shapes of a vector layer. */
+export function SymbologyDialog({ layerId, onClose }: { layerId: string | null; onClose(): void }) {
+  const layer = useLayer(layerId)
+  if (!layer) return null
+
+  const store = (symbology: LayerSymbology) => useSpatialStore.getState().updateLayerSymbology(layer.id, symbology)
+  const reset = () => store(getEffectiveSym({ ...layer, symbology: undefined }))
+  const sym = getEffectiveSym(layer)
+  const field = fieldsOf(sym, store)
+  const family = drawnFamily(layer.geometryType)
+  const columns = getLayerDataColumns(layer)
+  const colorRole = (role: 'fillColor' | 'borderColor' | 'haloColor') => ({
+    color: field(role),
+    binding: field(`${role}Binding`),
+    columns,
+    hasCustomShape: family === 'point' && sym.pointShape !== 'circle',
+  })
+
+  return (
+    <StyleDialog key={layer.id} title={`Symbology — ${layer.name}`} onClose={onClose} onReset={reset}>
+      {family === 'point' && (
+        <Section>
+          <Field label="Shape" group>
+            <ButtonGroup options={SHAPE_OPTIONS} {...field('pointShape')} />
+          </Field>
+          <Slider label="Size" min={1} max={20} step={0.5} {...field('pointSize')} />
+        </Section>
+      )}
+      {family === 'line' && (
+        <Section>
+          <Slider label="Line Thickness" min={0.5} max={20} step={0.5} {...field('lineWidth')} />
+          <Field label="Line Type" group>
+            <ButtonGroup options={DASH_OPTIONS} {...field('lineDash')} />
+          </Field>
+        </Section>
+      )}
+      <ColorSection title={family === 'line' ? 'Line Color' : 'Fill Color'} {...colorRole('fillColor')}>
+        {family === 'polygon' && <PercentSlider label="Opacity" {...field('fillOpacity')} />}
+      </ColorSection>
+      <ColorSection title="Border Color" {...colorRole('borderColor')}>
+        <Slider label="Border Thickness" min={0} max={10} step={0.5} {...field('borderWidth')} />
+      </ColorSection>
+      <ColorSection title="Halo Color" {...colorRole('haloColor')}>
+        <Slider label="Halo Strength" min={0} max={20} step={0.5} {...field('haloStrength')} />
+      </ColorSection>
+    </StyleDialog>
+  )
+}

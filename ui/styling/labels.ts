@@ -1,0 +1,83 @@
+import type { ExpressionSpecification } from 'maplibre-gl'
+
+/** The part of a label that is placed at its feature's point, row by row. */
+export const ANCHOR_GRID = [
+  { anchor: 'top-left', title: 'Top Left' },
+  { anchor: 'top', title: 'Top' },
+  { anchor: 'top-right', title: 'Top Right' },
+  { anchor: 'left', title: 'Left' },
+  { anchor: 'center', title: 'Center' },
+  { anchor: 'right', title: 'Right' },
+  { anchor: 'bottom-left', title: 'Bottom Left' },
+  { anchor: 'bottom', title: 'Bottom' },
+  { anchor: 'bottom-right', title: 'Bottom Right' },
+] as const
+
+export type LabelAnchor = (typeof ANCHOR_GRID)[number]['anchor']
+
+export type LabelSettings = {
+  enabled: boolean
+  /** Text with column names in braces: "City: {NAME}". */
+  field: string
+  fontSize: number
+  fontFamily: string
+  bold: boolean
+  italic: boolean
+  color: string
+  opacity: number
+  haloColor: string
+  haloWidth: number
+  haloBlur: number
+  anchor: LabelAnchor
+  /** In ems, like `offsetY`, `letterSpacing` and `maxWidth`. */
+  offsetX: number
+  offsetY: number
+  overlapStrategy: 'never' | 'cooperative' | 'always'
+  textTransform: 'none' | 'uppercase' | 'lowercase'
+  letterSpacing: number
+  maxWidth: number
+  /** Pixels between repeated labels along a line. */
+  symbolSpacing: number
+  minZoom: number
+}
+
+export const DEFAULT_LABEL_SETTINGS: LabelSettings = {
+  enabled: false,
+  field: '',
+  fontSize: 12,
+  fontFamily: 'Open Sans',
+  bold: false,
+  italic: false,
+  color: '#ffffff',
+  opacity: 1,
+  haloColor: '#000000',
+  haloWidth: 1.5,
+  haloBlur: 0.5,
+  anchor: 'top',
+  offsetX: 0,
+  offsetY: 0.5,
+  overlapStrategy: 'cooperative',
+  textTransform: 'none',
+  letterSpacing: 0,
+  maxWidth: 10,
+  symbolSpacing: 250,
+  minZoom: 0,
+}
+
+/** The label text of a template. Always an expression: in a plain string the renderer would expand braces itself. */
+export function parseFieldTemplate(template: string): ExpressionSpecification {
+  if (template.trim() === '') return ['literal', '']
+  const pieces = template.split(/\{([^}]+)\}/).flatMap((piece, i): ExpressionSpecification[] => {
+    if (i % 2 === 1) return [['to-string', ['get', piece]]]
+    return piece === '' ? [] : [['literal', piece]]
+  })
+  return pieces.length === 1 && pieces[0] ? pieces[0] : ['concat', ...pieces]
+}
+
+/** Font faces as the basemap providers name them, the preferred one first. */
+export function resolveFont(family: string, bold: boolean, italic: boolean): string[] {
+  const weight = bold ? 'Bold' : 'Regular'
+  if (italic) return [`Klokantech Noto Sans ${bold ? 'Bold Italic' : 'Italic'}`, `Arial Unicode MS ${weight}`]
+  if (family === 'Arial Unicode MS') return [`Arial Unicode MS ${weight}`]
+  return [`${family === 'Noto Sans' ? 'Klokantech Noto Sans' : 'Open Sans'} ${weight}`, 'Arial Unicode MS Regular']
+}

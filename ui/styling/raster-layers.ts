@@ -1,0 +1,124 @@
+/** Rasters are drawn from tiles that the R server renders once it has registered them. */
+import { rClient } from '@/core/r/client'
+import { errorMessage, isUnanswered, retryOnLostConnection } from '@/core/r/errors'
+import { withPowerBlock } from '@/core/r/power'
+import type { Bbox, RasterInfo, RasterRegistration, RasterSymbology } from '@/core/r/protocol'
+import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
+import { EMPTY_FEATURE_COLLECTION, type LayerDraft, type SpatialLayer } from '@/map/model/types'
+import { defaultRasterSymbology, toSymbologyPayload } from './raster-symbology'
+
+export type RasterMeta = Omit<RasterInfo, 'resolution' | 'extent4326'>
+
+export type RasterLayerInfo = {
+  /** The server's id. Unlike the map layer's id it changes with every fresh registration. */
+  layerId: string
+  /** Rises with every restyle; tiles of one version never change. */
+  version: number
+  bounds: Bbox
+  maxzoom: number
+  meta: RasterMeta
+  symbology: RasterSymbology
+  /** The values that the stretch resolved to, one per selected band. */
+  stretchRange: { lo: number[]; hi: number[] }
+}
+
+const WHOLE_MAP: Bbox = [-180, -85, 180, 85]
+const RETRY = { retries: 2, delayMs: 1500, when: isUnanswered }
+
+const INTERRUPTED =
+  'The connection to the R server was interrupted mid-request (this happens when the machine sleeps or the network ' +
+  'changes while a large raster is being prepared, or if R crashed — check the console). The preparation may have ' +
+  'finished anyway; try adding the layer again.'
+
+/** The server said nothing, so nothing is known about the raster. */
+class NoAnswerError extends Error {}
+
+async function withRasterRetry<Reply>(request: () => Promise<Reply>): Promise<Reply> {
+  try {
+    return await retryOnLostConnection(request, RETRY)
+  } catch (failure) {
+    if (isUnanswered(failure)) throw new NoAnswerError(INTERRUPTED)
+    throw new (rClient.isConnected ? Error : NoAnswerError)(errorMessage(failure))
+  }
+}
+
+let clientLayerSeq = 0
+
+const nextClientLayerId = () => `rl_c${Date.now()}_${++clientLayerSeq}`
+
+function metaFromRegister({ bands, nbands }: RasterRegistration): RasterMeta {
+  return { bands, nbands, nrow: 0, ncol: 0, dtype: '', crs: null, nodata: null, approx: false }
+}
+
+/** With the layer's current server id this is a cheap restyle; without one, a whole reprojection. */
+export async function registerRaster(
+  name: string,
+  envName: string,
+  symbology: RasterSymbology,
+  layerId = nextClientLayerId(),
+): Promise<RasterLayerInfo> {
+  const register = () => rClient.rasterRegister(name, envName, toSymbologyPayload(symbology), layerId)
+  const reply = await withPowerBlock(() => withRasterRetry(register))
+  if (!reply.success) throw new Error(reply.error || 'Raster registration failed')
+  return {
+    layerId: reply.layerId,
+    version: reply.version,
+    bounds: reply.bounds4326 ?? WHOLE_MAP,
+    maxzoom: reply.maxzoom,
+    meta: metaFromRegister(reply),
+    symbology,
+    stretchRange: reply.stretch,
+  }
+}
+
+export async function createRasterLayerInfo(
+  name: string,
+  envName: string,
+  symbology?: RasterSymbology,
+): Promise<RasterLayerInfo> {
+  const info = await withRasterRetry(() => rClient.rasterInfo(name, envName))
+  if (!info.success) throw new Error(info.error || 'Could not read raster')
+  const registered = await registerRaster(name, envName, symbology ?? defaultRasterSymbology(info))
+  const { bands, nbands, nrow, ncol, dtype, crs, nodata, approx } = info
+  return { ...registered, meta: { bands, nbands, nrow, ncol, dtype, crs, nodata, approx } }
+}
+
+/** Not waited for; a failure only leaves a file in R's temporary folder. */
+export function unregisterRaster({ layerId }: RasterLayerInfo): void {
+  rClient.rasterUnregister(layerId).catch(() => {})
+}
+
+/** Registers a layer's raster afresh with its styling. The layer goes only when the server refuses. */
+async function renewRasterLayer({ id, name, envName, raster }: SpatialLayer): Promise<void> {
+  if (!raster) return
+  const { updateRasterInfo, removeLayer } = useSpatialStore.getState()
+  try {
+    const renewed = await createRasterLayerInfo(name, envName, raster.symbology)
+    const replaced = getLayer(id)?.raster
+    if (replaced) updateRasterInfo(id, renewed)
+    // After a reload of the window the server still holds the old registration.
+    unregisterRaster(replaced ?? renewed)
+  } catch (failure) {
+    if (!(failure instanceof NoAnswerError)) removeLayer(id)
+  }
+}
+
+/** The server forgets its registrations when R starts and when the session is reset. */
+export async function rehydrateRasterLayers(): Promise<void> {
+  for (const layer of useSpatialStore.getState().layers) await renewRasterLayer(layer)
+}
+
+/** For the server's message that the raster behind one of its ids changed or vanished. */
+export async function renewInvalidatedRaster(serverLayerId: string): Promise<void> {
+  const layer = useSpatialStore.getState().layers.find(({ raster }) => raster?.layerId === serverLayerId)
+  if (layer) await renewRasterLayer(layer)
+}
+
+export function rasterLayerDraft(name: string, envName: string, raster: RasterLayerInfo): LayerDraft {
+  const noFeatures = { geojson: EMPTY_FEATURE_COLLECTION, colLib: 'sf', columnName: '' } as const
+  return { name, envName, geometryType: 'RASTER', kind: 'raster', raster, ...noFeatures }
+}
+
+export function rasterTileUrl({ layerId, version }: RasterLayerInfo): string {
+  return `${rClient.baseUrl}/raster/tile/${layerId}/{z}/{x}/{y}.png?v=${version}`
+}
