@@ -2,6 +2,7 @@ import { afterAll, beforeAll, test } from 'vitest'
 import { type App, launchApp } from '../tests/support/app'
 import { completions, newScript, openScript } from '../tests/support/editor'
 import { median, report } from './figure'
+import { longestStall } from './stall'
 
 const NAMES = 20_000
 const LINES = 20_000
@@ -49,29 +50,6 @@ test('completion', async () => {
   report({ name: 'first character to visible completion', value: median(times), limit: 50, unit: 'ms', detail })
 })
 
-/** The longest time for which the page couldn't have answered a key while `work` went on. */
-async function longestStall(work: () => Promise<unknown>): Promise<number> {
-  const watch = await app.page.evaluateHandle(() => {
-    let last = performance.now()
-    const seen = { longest: 0, timer: 0 }
-    const beat = () => {
-      seen.longest = Math.max(seen.longest, performance.now() - last)
-      last = performance.now()
-    }
-    seen.timer = window.setInterval(beat, 4)
-    // The browser holds timers back in favour of keys, and an answered key is no stall.
-    addEventListener('keydown', beat, { capture: true })
-    return seen
-  })
-  await work()
-  return watch.evaluate(async (seen) => {
-    // Colouring and bracket matching go on in the background for a while.
-    await new Promise((resolve) => setTimeout(resolve, 1000))
-    clearInterval(seen.timer)
-    return seen.longest
-  })
-}
-
 test('a long script', async () => {
   const { page } = app
   const line = (i: number) => `value_${i} <- mean(c(${i}, 2.5), na.rm = TRUE) + nchar("text") # line ${i}`
@@ -79,13 +57,13 @@ test('a long script', async () => {
 
   const stalls: number[] = []
   for (const name of ['a.R', 'b.R', 'c.R']) {
-    stalls.push(await longestStall(() => openScript(app, name, script)))
+    stalls.push(await longestStall(app, () => openScript(app, name, script)))
     await page.keyboard.press('Control+w')
   }
   report({ name: `longest stall opening ${LINES} lines`, value: median(stalls), limit: 100, unit: 'ms' })
 
   await openScript(app, 'scrolled.R', script)
-  const scrolling = await longestStall(async () => {
+  const scrolling = await longestStall(app, async () => {
     for (let i = 0; i < 60; i++) await page.keyboard.press('PageDown')
     await page.keyboard.press('Control+End')
     await page.locator('.active-line-number', { hasText: String(LINES) }).waitFor()

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, test } from 'vitest'
 import { type App, launchApp } from '../tests/support/app'
 import { GridDriver } from '../tests/support/grid'
-import { openInViewer } from '../tests/support/objects'
+import { openInViewer, showInViewer } from '../tests/support/objects'
 import { median, report } from './figure'
 
 let app: App
@@ -12,8 +12,9 @@ beforeAll(async () => {
     n <- 1e6
     big <- data.frame(id = seq_len(n), x = runif(n), y = rnorm(n), state = sample(state.name, n, TRUE),
       region = sample(state.region, n, TRUE), day = Sys.Date() - sample(1e4, n, TRUE), flag = runif(n) > 0.5,
-      count = rpois(n, 100))`)
-  await openInViewer(app, 'big')
+      count = rpois(n, 100))
+    wide <- as.data.frame(matrix(round(runif(300 * 5000), 3), ncol = 300))`)
+  await openInViewer(app, 'big', 'wide')
 })
 afterAll(() => app?.close())
 
@@ -44,7 +45,11 @@ test('a jump to any place', async () => {
   })
 })
 
-test('steady scrolling', async () => {
+test.each([
+  ['big', '1,000,000 rows'],
+  ['wide', '300 columns'],
+])('steady scrolling in %s', async (name, size) => {
+  await showInViewer(app, name)
   const frameTime = (pixels: number) =>
     new GridDriver(app).scroller.evaluate(async (scroller, step) => {
       const frames = 300
@@ -60,7 +65,7 @@ test('steady scrolling', async () => {
   const [still, scrolling] = [await frameTime(0), await frameTime(100)]
   const detail = `${(1000 / scrolling).toFixed(0)} frames a second`
   report({
-    name: 'grid: a frame while scrolling, against one at rest',
+    name: `grid of ${size}: a frame while scrolling, against one at rest`,
     value: scrolling / still,
     limit: 1.1,
     unit: 'times',

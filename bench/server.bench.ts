@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, test } from 'vitest'
-import { report, timeOf } from './figure'
+import { median, report, timeOf } from './figure'
 import { type BareServer, startServer } from './server'
 
 let server: BareServer
@@ -24,7 +24,7 @@ const BARE_LISTING = `
     for (x in mget(ls(name), as.environment(name))) list(class(x), is.environment(x))
   }`
 
-const timeOfListing = () => timeOf(() => server.send('/env/list'), 9)
+const timeOfListing = () => timeOf(() => server.send('/env/list'), 5)
 
 const against = (ours: number, bare: number) => ({
   value: ours / bare,
@@ -37,7 +37,14 @@ test('listing many objects', async () => {
     values <- list(i, runif(100), letters, function(a, b) a + b, data.frame(a = 1:10, b = "x"))
     list2env(setNames(values, paste0(c("i", "n", "s", "f", "d"), i)), globalenv())
   }`)
-  const figure = against(await timeOfListing(), await server.timeInR(BARE_LISTING, 9))
+  // In turns, so that a busy moment of the machine meets both.
+  const ours = []
+  const bare = []
+  for (let turn = 0; turn < 5; turn++) {
+    ours.push(await timeOfListing())
+    bare.push(await server.timeInR(BARE_LISTING, 3))
+  }
+  const figure = against(median(ours), median(bare))
   report({ name: 'listing 5,000 objects, against the bare R calls', limit: 2, unit: 'times', ...figure })
 })
 

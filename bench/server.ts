@@ -55,6 +55,7 @@ export async function startServer(): Promise<BareServer> {
 
   const stop = async () => {
     bridge.stop()
+    await bridge.tidiedUp()
     await rm(folder, { recursive: true, force: true })
   }
 

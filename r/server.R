@@ -49,6 +49,12 @@ local(envir = new.env(parent = baseenv()), {
     NULL
   }
 
+  serve_next <- function() {
+    # httpuv keeps each request's body there: after unlink(tempdir(), TRUE) no code would get through.
+    if (!dir.exists(tempdir())) dir.create(tempdir(), mode = "0700")
+    later::run_now(0.05, all = FALSE)
+  }
+
   announce <- function(...) {
     cat(..., "\n", sep = "")
     flush(stdout())
@@ -81,11 +87,12 @@ local(envir = new.env(parent = baseenv()), {
   # Interrupts are let in only where they are caught, so that none falls between two rounds.
   suspendInterrupts({
     announce("TERVIK_PORT:", port)
+    announce("TERVIK_TEMP:", normalizePath(tempdir()))
     announce("TERVIK_READY")
     announce("[Tervik] R server listening on http://127.0.0.1:", port)
     private$.record_system_names()
     repeat {
-      tryCatch(allowInterrupts(later::run_now(0.05)), error = function(e) NULL, interrupt = function(i) NULL)
+      tryCatch(allowInterrupts(serve_next()), error = function(e) NULL, interrupt = function(i) NULL)
     }
   })
 })

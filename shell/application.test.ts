@@ -76,6 +76,18 @@ describe('R', () => {
 })
 
 describe('the main window', () => {
+  test('opens while R starts, and gets its page once R is ready', async () => {
+    const platform = new PlatformDouble(scratchFolder({ 'r-config.json': '{"rscriptPath":"sh"}' }))
+    const rFolder = scratchFolder({ 'server.R': `until [ -e go ]; do sleep 0.02; done; ${SERVER}` })
+    const rBridge = new RBridge(rFolder)
+    onTestFinished(() => rBridge.stop())
+    const started = new Application(platform, rBridge).start()
+    await expect.poll(() => platform.windows[0]?.calls).toEqual([])
+    writeFiles(rFolder, { go: '' })
+    await started
+    expect(platform.windows[0]?.calls).toEqual(['load app://page'])
+  })
+
   test('is reloaded after a crash, not after a clean exit', async () => {
     const { main } = await start()
     main.emit('page-gone', 'clean-exit')
@@ -127,7 +139,7 @@ describe('quitting', () => {
     await bridge.app.confirmQuit()
     expect([rBridge.isReady, platform.hasQuit]).toEqual([false, false])
     platform.emit('activated')
-    await expect.poll(() => platform.windows.length).toBe(2)
+    await expect.poll(() => platform.windows[1]?.calls).toEqual(['load app://page'])
     expect(rBridge.isReady).toBe(true)
   })
 })

@@ -23,7 +23,7 @@ export const PER_RUN_FILES = [
   'object-tabs.json',
 ]
 
-/** The life of the application: R first, then the window, then whatever keeps both going until the quit. */
+/** The life of the application: R first, then the window's page, then whatever keeps both going until the quit. */
 export class Application {
   #mainWindow: PlatformWindow | null = null
   #restartTimer: NodeJS.Timeout | undefined
@@ -51,15 +51,20 @@ export class Application {
     this.#watchSystem()
   }
 
-  /** The window opens without R too: its settings are where another R is chosen. */
+  /** The page is loaded without R too: its settings are where another R is chosen. */
   async #openSession(): Promise<void> {
+    if (this.#isQuitting) return
+    const started = this.rBridge.start()
+    // The window takes as long to appear as R takes to start.
+    const window = createWindow(this.platform)
+    this.#mainWindow = window
     try {
-      await this.rBridge.start()
+      await started
       console.log('[Main] R bridge started, port:', this.rBridge.port)
     } catch (error) {
       console.error('[Main] Failed to start R bridge:', errorMessage(error))
     }
-    if (!this.#isQuitting) this.#mainWindow = createWindow(this.platform)
+    if (!window.isDestroyed) window.load(this.platform.pageAddress)
   }
 
   #restartSoon(): void {
@@ -96,9 +101,7 @@ export class Application {
       setTimeout(repaint, GRAPHICS_RECOVERY_MS)
     })
     this.platform.on('activated', () => {
-      if (!this.#mainWindow?.isDestroyed) return
-      this.#mainWindow = null
-      void this.#openSession()
+      if (this.#mainWindow?.isDestroyed) void this.#openSession()
     })
   }
 
@@ -127,7 +130,7 @@ export class Application {
     this.#isQuitting = true
     this.#stopR()
     // A project may still be packing, and a late autosave would bring a per-run file back.
-    await runningWritesEnded()
+    await Promise.all([runningWritesEnded(), this.rBridge.tidiedUp()])
     this.platform.quit()
   }
 }

@@ -5,7 +5,7 @@ import type { DesktopPlatform, PlatformWindow } from './platform/platform'
 
 const NUDGE_MS = 80
 
-/** The main window never closes by itself: its page asks about unsaved work and then has it destroyed. */
+/** The main window, still blank. It never closes by itself: its page asks about unsaved work and then has it destroyed. */
 export function createWindow(platform: DesktopPlatform): PlatformWindow {
   const window = platform.createWindow({
     size: { width: 1000, height: 700 },
@@ -25,7 +25,6 @@ export function createWindow(platform: DesktopPlatform): PlatformWindow {
     console.warn('[Main] Renderer unresponsive — forcing repaint')
     void forceRepaint(window)
   })
-  window.load(platform.pageAddress)
   return window
 }
 

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { scratchFolder } from '../tests/support/scratch'
@@ -90,6 +90,19 @@ test('a replaced child changes nothing with its last words, its exit or its time
   await bridge.restart()
   await first
   expect([bridge.port, bridge.isReady, exits.mock.calls.length]).toEqual([12345, true, 0])
+})
+
+test.each([
+  ['RtmpAb12Cd', false],
+  ['documents', true],
+])('when the child has ended, its temporary folder %s is left: %s', async (name, isLeft) => {
+  const { bridge, folder } = bridgeOn(
+    `mkdir ${name}; touch ${name}/a; echo "TERVIK_TEMP:$PWD/${name}"; ${READY}; ${STAY}`,
+  )
+  await bridge.start()
+  bridge.stop()
+  await bridge.tidiedUp()
+  expect(existsSync(join(folder, name))).toBe(isLeft)
 })
 
 test('every interrupt reaches the child', async () => {

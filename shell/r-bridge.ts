@@ -1,9 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { basename } from 'node:path'
 import type { Readable } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
 
 export const STARTUP_TIMEOUT_MS = 30_000
+const TIDY_UP_TIMEOUT_MS = 5000
 const PORT_ANNOUNCE_PREFIX = 'TERVIK_PORT:'
+const TEMP_FOLDER_PREFIX = 'TERVIK_TEMP:'
 const READY_SIGNAL = 'TERVIK_READY'
 const ERROR_PREFIX = 'TERVIK_ERROR:'
 const SERVER_SCRIPT = 'server.R'
@@ -11,7 +16,7 @@ const SERVER_SCRIPT = 'server.R'
 export const defaultRscript = (system: NodeJS.Platform) => (system === 'win32' ? 'Rscript.exe' : 'Rscript')
 
 /** Everything known of one child. A replaced child's late events touch only its own record. */
-type RChild = { process: ChildProcess; token: string; port: number | null; isReady: boolean }
+type RChild = { process: ChildProcess; token: string; port: number | null; isReady: boolean; tempFolder?: string }
 
 function readLines(stream: Readable, onLine: (line: string) => void): void {
   let unfinished = ''
@@ -22,12 +27,21 @@ function readLines(stream: Readable, onLine: (line: string) => void): void {
   })
 }
 
+/** R deletes its temporary folder when it quits by itself, but not when a signal ends it. */
+async function removeTempFolder({ tempFolder }: RChild): Promise<void> {
+  if (!tempFolder || !/^Rtmp\w{6}$/.test(basename(tempFolder))) return
+  await rm(tempFolder, { recursive: true, force: true }).catch((error: unknown) => {
+    console.error('[RBridge] Could not remove the temporary folder:', error)
+  })
+}
+
 /** Owns the R process that hosts the session server. */
 export class RBridge {
   /** Called when the current child exits without having been stopped. */
   onUnexpectedExit: (() => void) | null = null
   #current: { child: RChild; attempt: Promise<void> } | null = null
   #configuredPath: string | null = null
+  #tidying: Promise<unknown> = Promise.resolve()
 
   constructor(
     private readonly rFolder: string,
@@ -68,6 +82,11 @@ export class RBridge {
     this.#current = null
   }
 
+  /** Resolves when every child has ended and its temporary folder is gone; call it after `stop`. */
+  async tidiedUp(): Promise<void> {
+    await Promise.race([this.#tidying, delay(TIDY_UP_TIMEOUT_MS, null, { ref: false })])
+  }
+
   restart(): Promise<void> {
     this.stop()
     return this.start()
@@ -104,6 +123,11 @@ export class RBridge {
       this.#current = null
       this.onUnexpectedExit?.()
     })
+    // A program that could not be started never exits.
+    if (spawned.pid) {
+      const exit = new Promise((resolve) => spawned.once('exit', resolve))
+      this.#tidying = Promise.all([this.#tidying, exit.then(() => removeTempFolder(child))])
+    }
     return { child, attempt: this.#awaitReady(child, spawned.stdout) }
   }
 
@@ -128,6 +152,8 @@ export class RBridge {
         } else if (line.startsWith(ERROR_PREFIX)) {
           isDecided = true
           reject(new Error(line.slice(ERROR_PREFIX.length).trim()))
+        } else if (!isDecided && line.startsWith(TEMP_FOLDER_PREFIX)) {
+          child.tempFolder = line.slice(TEMP_FOLDER_PREFIX.length)
         } else if (line.startsWith(PORT_ANNOUNCE_PREFIX)) {
           const digits = /^\d+/.exec(line.slice(PORT_ANNOUNCE_PREFIX.length).trim())
           child.port = digits ? Number(digits[0]) : null

@@ -42,6 +42,13 @@ describe('the console', () => {
     await expect.poll(lastEntry).toEqual({ type: 'output', text: '[1] 42' })
   })
 
+  test('shows output as R does: blank lines, continued lines, a progress bar', async () => {
+    await button('Clear console').click()
+    await app.run('cat("a\\n\\nFitting..."); cat("done\\n"); for (i in 1:3) { cat("\\r", i); flush.console() }')
+    const texts = async () => (await app.consoleEntries()).slice(1).map(({ text }) => text.trim())
+    await expect.poll(texts).toEqual(['a', '', 'Fitting...done', '3'])
+  })
+
   test('sends nothing while an input method composes', async () => {
     await input().fill('1')
     await input().dispatchEvent('keydown', { key: 'Enter', isComposing: true })
@@ -138,6 +145,9 @@ describe('the help panel', () => {
   test('leads to the guide', async () => {
     await helpButton('Home').click()
     await helpButton('Learn about Tervik →').click()
+    await helpButton('Toolbox').click()
+    expect(await help().getByRole('note').textContent()).toContain('not part of this version')
+    await helpButton('Back').click()
     await helpButton('R Console').click()
     await help().getByText('Tervik — R Console').waitFor()
     await help().getByRole('heading', { name: 'Earlier commands' }).waitFor()

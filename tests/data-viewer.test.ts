@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
@@ -22,13 +24,17 @@ beforeAll(async () => {
     unnamed <- list(0, data.frame(a = 1:2))
     e <- new.env()
     e[["my data"]] <- \`my data\` <- data.frame(a = 1:2)
+    sorted <- data.frame(s = c("c", "a", "b"), n = 1:3)
+    stamps <- data.frame(t = .POSIXct(c(1, 2.25), "UTC"), n = 0)
+    wide <- as.data.frame(matrix(0, 3, 300))
+    notes <- data.frame(text = c("one\\r\\ntwo", "NA"))
     m <- matrix(FALSE, 2, 2)
     v <- factor(c("lo", "hi", "lo"))
     pts <- sf::st_sf(geom = sf::st_sfc(sf::st_point(1:2), sf::st_point(3:4), crs = 4326), a = 1:2, b = 3:4)[c(3, 1, 2)]`)
   await openInViewer(
     app,
     'long',
-    ...['huge', 'df', 'tb', 'dt', 'counts', 'few', 'm', 'v', 'pts'],
+    ...['huge', 'df', 'tb', 'dt', 'counts', 'few', 'sorted', 'stamps', 'wide', 'notes', 'm', 'v', 'pts'],
     { name: 'lst', accessPath: 'lst$df' },
     { name: 'unnamed', accessPath: 'unnamed[[2]]' },
     { name: 'my data', envName: 'e' },
@@ -187,6 +193,73 @@ test('the selection follows its rows through a drag and a deletion', async () =>
   await expect.poll(() => grid.column(1)).toEqual(['b', 'd', 'e'])
   expect(await selected()).toEqual([])
   await inR('few$s').toBe('b d e')
+})
+
+test('nothing is written to a row that the console has moved since it was shown', async () => {
+  await showInViewer(app, 'sorted')
+  await grid.button('Select rows').click()
+  await grid.rowNumber(1).click()
+  await grid.button('Row selection active — click to deactivate').click()
+  await app.run('sorted <- sorted[order(sorted$s), ]')
+  await grid.choose(grid.rowNumber(1), 'Delete Rows (1)')
+  await lastEntry('error').toContain('sorted has changed in R')
+  await grid.button('Clear selection').waitFor({ state: 'detached' })
+  await expect.poll(() => grid.column(1)).toEqual(['a', 'b', 'c'])
+
+  // Both values are typed while R is still busy with the code that will move their rows.
+  const running = app.run('while (!file.exists("go")) Sys.sleep(0.02); sorted <- sorted[c(2, 1, 3), ]')
+  await app.page.locator('[aria-label="R Console"][aria-busy="true"]').waitFor()
+  await grid.edit(1, 2, '10')
+  await app.page.keyboard.type('20\n')
+  writeFileSync(join(app.dir, 'go'), '')
+  await running
+  await expect.poll(() => grid.column(1)).toEqual(['b', 'a', 'c'])
+  expect(await grid.field.count()).toBe(0)
+
+  await grid.edit(1, 1, 'z', 'Tab')
+  await app.page.keyboard.type('30\n')
+  await inR('sorted$s, sorted$n, class(sorted$n)').toBe('z a c 30 2 1 integer')
+})
+
+test('a time that reads otherwise beside its neighbours is no change', async () => {
+  await showInViewer(app, 'stamps')
+  await grid.edit(1, 2, '5')
+  await inR('stamps$n').toBe('5 0')
+})
+
+test('a column made in the console is not wiped by an empty one of its name', async () => {
+  await showInViewer(app, 'sorted')
+  await app.run('sorted$late <- 7')
+  await addColumn('late', async () => {})
+  await expect.poll(() => grid.column(3)).toEqual(['7', '7', '7'])
+})
+
+test('what is being typed goes with its row when that is dragged', async () => {
+  await showInViewer(app, 'sorted')
+  await grid.open(3, 1)
+  await app.page.keyboard.type('typed')
+  await grid.dragRow(3, 1)
+  await inR('sorted$s[1]').toBe('typed')
+})
+
+test('of many columns those in sight are drawn, and the editor reaches the others', async () => {
+  await showInViewer(app, 'wide')
+  expect(await grid.header(300).count()).toBe(0)
+  await grid.edit(2, 1, '1', 'Shift+Tab')
+  await editorIsIn(1, 300)
+  await app.page.keyboard.type('2\n')
+  await grid.header(298).waitFor()
+  await grid.dragColumn(300, 298)
+  await inR('wide$V1[2], wide[1, 298], names(wide)[298]').toBe('1 2 V300')
+})
+
+test('an edit keeps the line breaks of a text, and passing through a cell writes nothing', async () => {
+  await showInViewer(app, 'notes')
+  await grid.open(2, 1)
+  await app.page.keyboard.press('ArrowUp')
+  await app.page.keyboard.press('Control+End')
+  await app.page.keyboard.type('!\n')
+  await inR('identical(notes$text, c("one\\r\\ntwo!", "NA"))').toBe('TRUE')
 })
 
 test.each([

@@ -1,15 +1,17 @@
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
-import { chooseInProjectMenu, consoleText, seedUserFile, untilProjectIdle } from './support/core'
+import { chooseInProjectMenu, consoleText, untilProjectIdle } from './support/core'
 import { EditingDriver } from './support/editing'
 import { GridDriver } from './support/grid'
 import { cutOffProviders, LOAD_NC, type Place, placesIn } from './support/map'
-import { openInViewer, showInViewer } from './support/objects'
+import { showInViewer } from './support/objects'
+import { PanelDriver } from './support/panels'
 
 let app: App
 let map: EditingDriver
 let grid: GridDriver
+let objects: PanelDriver
 
 const R_HELPERS = `
   ${LOAD_NC}
@@ -22,12 +24,17 @@ const R_HELPERS = `
   roads <- new_lines()`
 
 beforeAll(async () => {
-  app = await launchApp()
+  // Without a graphics card every frame costs by the pixel, and each fit to a new layer would take many frames.
+  app = await launchApp({ size: { width: 1200, height: 640 } })
+  await app.page.emulateMedia({ reducedMotion: 'reduce' })
+  objects = new PanelDriver(app, 'Environment')
   map = new EditingDriver(app)
   grid = new GridDriver(app)
   await cutOffProviders(app)
   await app.r(R_HELPERS)
-  await openInViewer(app, 'nc', 'roads')
+  await objects.show()
+  for (const name of ['nc', 'roads']) await objects.choose(name, 'View/Edit')
+  await objects.show(false)
 })
 afterEach(() => expect(app.errors).toEqual([]))
 afterAll(() => app?.close())
@@ -99,40 +106,27 @@ test.each([
   expect(await cell.textContent()).not.toBe(oldText)
 })
 
-test.each([
-  { kind: 'a bare sfc', name: 'shapes', code: 'shapes <- nc$geometry', path: 'shapes' },
-  { kind: 'a name with a blank', name: 'my data', code: '`my data` <- nc', path: '`my data`' },
-  {
-    kind: 'a GeoPackage layer',
-    name: 'packaged',
-    code: 'sf::st_write(nc, "nc.gpkg", quiet = TRUE); packaged <- sf::st_read("nc.gpkg", quiet = TRUE)',
-    path: 'packaged$geom',
-  },
-  {
-    kind: 'geos geometries',
-    name: 'fast',
-    code: 'fast <- geos::as_geos_geometry(sf::st_transform(nc, 32119))',
-    path: 'fast',
-  },
-])('the same in $kind', async ({ name, code, path }) => {
-  await startWith(`${code}; before <- ${path}`, name)
-  const dropped = await dragCorner(path, 2)
-  await map.complete()
-  await map.save()
-  await expectCornerMoved(path, 'before', 2, dropped)
-})
-
-test('the same in an environment, beside a global namesake', async () => {
-  await startWith('e1 <- new.env(); e1$nc <- nc')
-  const dialog = await map.chooseObjects()
+test('the same in a bare sfc, an odd name, a GeoPackage layer, geos, and an environment beside a namesake', async () => {
+  const paths = ['shapes', '`my data`', 'packaged$geom', 'fast', 'e1$nc']
+  const code = `shapes <- nc$geometry[1:2]
+    \`my data\` <- nc[11:12, ]
+    sf::st_write(nc[21:22, ], "nc.gpkg", quiet = TRUE); packaged <- sf::st_read("nc.gpkg", quiet = TRUE)
+    fast <- geos::as_geos_geometry(sf::st_transform(nc[36:37, ], 32119))
+    e1 <- new.env(); e1$nc <- nc[80:81, ]
+    before <- list(${paths.join(', ')})`
+  await startWith(code)
+  const dialog = await map.chooseObjects('shapes', 'my data', 'packaged', 'fast')
   await dialog.getByText(/^e1 · /).click()
   await dialog.getByRole('button', { name: /^Add/ }).click()
   await dialog.waitFor({ state: 'detached' })
-  await map.drawn()
-  const dropped = await dragCorner('e1$nc', 2)
-  await map.complete()
+
+  const drops: [string, Place][] = []
+  for (const path of paths) {
+    drops.push([path, await dragCorner(path, 2)])
+    await map.complete()
+  }
   await map.save()
-  await expectCornerMoved('e1$nc', 'original', 2, dropped)
+  for (const [i, [path, dropped]] of drops.entries()) await expectCornerMoved(path, `before[[${i + 1}]]`, 2, dropped)
   expect(await app.r('rm(e1); identical(nc, original)')).toBe('[1] TRUE')
 })
 
@@ -217,7 +211,9 @@ test('arcs are saved as arcs, and each edit starts from the one before', async (
   expect((await pieces()).flat()).toEqual([near(newStart, 9), ...drawn.flat().slice(1, -1), near(newEnd, 9)])
   await drawRoad()
   await map.choose(/^Segment type/, 'Straight Line')
-  await map.ribbon.getByRole('button', { name: /^Cancel/ }).click()
+  // After a menu was used with the pointer, the keys are the drawing's again.
+  await map.press('Escape')
+  await map.ribbon.waitFor({ state: 'detached' })
 })
 
 test('a border is traced the other way round at an offset, and a vertex is typed', async () => {
@@ -296,6 +292,36 @@ test('a dragged vertex snaps to its neighbour, a release outside ends the drag, 
   expect(await map.saveButton.isVisible()).toBe(false)
 })
 
+test('shapes drawn on a repeated copy of the world are stored in the real one, and the map never shifts', async () => {
+  await startWith('roads <- sf::st_sf(id = 1:4, geometry = sf::st_sfc(rep(list(sf::st_polygon()), 4), crs = 4326))')
+  const { y: top } = (await map.canvas.boundingBox()) ?? {}
+  await drawRoad()
+  await map.jumpTo([370, 0], 4)
+  await map.press('r')
+  await map.click([366, 0])
+  await app.page.keyboard.down('Shift')
+  await map.click([368, 1])
+  await app.page.keyboard.up('Shift')
+  await map.press('c')
+  await map.clickAll([371, 0], [372, 0])
+  await map.press('f')
+  await map.drag([373, -2], [375, -2], [375, 2])
+  // A ring across 180° stays in one piece.
+  await map.jumpTo([180, 0], 4)
+  await map.press('d')
+  await map.clickAll([178, 0], [182, 0], [182, 2])
+  await map.complete()
+  expect(await map.canvas.boundingBox()).toMatchObject({ y: top })
+  await map.save()
+  const boxes = await json('lapply(roads$geometry, function(g) round(as.numeric(sf::st_bbox(g))))')
+  expect(boxes).toEqual([
+    [6, 0, 8, 2],
+    [10, -1, 12, 1],
+    [13, -2, 15, 2],
+    [178, 0, 182, 2],
+  ])
+})
+
 test('clicks add points, whose edits follow a row deleted in the grid; a picked point moves', async () => {
   await startWith('roads <- sf::st_as_sf(data.frame(id = 1:2, x = 7:8, y = 46), coords = 2:3, crs = 4326)', 'roads')
   await map.jumpTo([7.5, 46], 6)
@@ -345,7 +371,7 @@ test('a session is renamed, and deleted with the layers that only it holds', asy
   await map.press('Escape')
 })
 
-test('after sorting in the console, Save refuses and no county changes', async () => {
+test('after sorting in the console, Save refuses and no county changes; removing the layer asks first', async () => {
   await startWith('NULL', 'nc')
   await dragCorner('nc', 1)
   await map.complete()
@@ -358,8 +384,17 @@ test('after sorting in the console, Save refuses and no county changes', async (
     text: expect.stringContaining('nc has changed in R'),
   })
   expect(await app.r('identical(nc, before)')).toBe('[1] TRUE')
-  await map.discard()
-  await map.saveDialog.waitFor({ state: 'detached' })
+  await map.saveDialog.getByRole('button', { name: 'Cancel' }).click()
+
+  const question = app.page.getByRole('dialog', { name: 'Remove Layer' })
+  for (const answer of ['Cancel', 'OK']) {
+    await map.button('Save Edits (1)').waitFor()
+    await (await map.row('nc')).getByRole('button', { name: 'Remove' }).click()
+    await question.getByText('This layer has 1 unsaved geometry edit(s).').waitFor()
+    await question.getByRole('button', { name: answer }).click()
+  }
+  await map.saveButton.waitFor({ state: 'detached' })
+  expect([await map.button(/^Contents/).isVisible(), await app.r('identical(nc, before)')]).toEqual([false, '[1] TRUE'])
 })
 
 test('another project is opened only after the edits are settled, and no undo reaches into it', async () => {
@@ -393,24 +428,18 @@ test('another project is opened only after the edits are settled, and no undo re
 })
 
 test('a database feature is saved under its key although other tiles were loaded meanwhile', async () => {
+  await startWith('NULL')
   const filePath = join(app.dir, 'counties.Tvik')
   await app.request('/db/create', { filePath })
   const { handle } = await app.request('/db/open', { filePath })
   await app.request('/db/import-object', { handle, sourceVarName: 'original', targetName: 'counties' })
   await app.request('/db/connect-object', { handle, name: 'counties', varName: 'counties', mode: 'connect' })
-  const tileSource = { handle, name: 'counties', geometryColumn: 'geometry', pkColumn: '_tvik_rowid', crs: null }
-  const layer = { id: 'layer-db', name: 'counties', envName: '', geometryType: 'MULTIPOLYGON', tileSource }
-  const look = { colLib: 'sf', columnName: 'geometry', color: '#4493f8', opacity: 0.7, visible: true }
-  await expect
-    .poll(async () => {
-      seedUserFile(app, 'spatial-layers.json', {
-        layers: [{ ...layer, ...look, geojson: { type: 'FeatureCollection', features: [] } }],
-      })
-      await app.reload()
-      await map.open()
-      return map.button('Contents (1)').isVisible()
-    })
-    .toBe(true)
+  await objects.show()
+  await objects.choose('counties', 'Send to spatial editor')
+  await objects.show(false)
+  // The fit comes once R has told the table's extent.
+  await expect.poll(() => map.features('-fill')).not.toEqual([])
+  await map.drawn()
 
   const [wake, cherokee] = [await inside('original', 37), await inside('original', 81)]
   await map.jumpTo(wake, 8)

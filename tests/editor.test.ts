@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { EditorTab } from '@/editor/store'
 import { type App, launchApp } from './support/app'
 import { activeTab, completions, cursorLine, editorText, newScript, offered, openScript } from './support/editor'
+import { PanelDriver } from './support/panels'
 
 const EDITED_FUNCTION: EditorTab = {
   id: 'edited',
@@ -77,6 +78,19 @@ describe('completion', () => {
     await expect.poll(() => editorText(app)).toBe('df$my')
   })
 
+  test('leaves a script as it is typed, and an indented block as it is', async () => {
+    const script = ['out <- iris', 'ok <- TRUE', 'h <- df$height', 'all <- out', 'k <- pi']
+    await newScript(app)
+    for (const line of script) {
+      await type(line)
+      await completions(app).waitFor()
+      await press('Enter')
+    }
+    await type('me')
+    for (const key of ['Control+a', 'Tab', 'Tab']) await press(key)
+    await expect.poll(() => editorText(app)).toBe([...script, 'me'].map((line) => `    ${line}`).join('\n'))
+  })
+
   test('an answer that comes after a change of script opens nothing there', async () => {
     await app.run('df$age <- 0')
     await newScript(app)
@@ -104,6 +118,7 @@ describe('running a script', () => {
   async function stepThroughBothStatements() {
     await clearConsole()
     await press('Control+Home')
+    await expect.poll(() => cursorLine(app)).toBe(1)
     await press('Control+Enter')
     await expect.poll(() => cursorLine(app)).toBe(3)
     await press('Control+Enter')
@@ -172,7 +187,7 @@ describe('saving', () => {
     expect([readFileSync(path, 'utf8'), await editorText(app)]).toEqual(['1 + 2', '1 + 2'])
   })
 
-  test('an edited function outlives its session and is saved into the new one', async () => {
+  test('an edited function outlives its session, is saved into the new one and follows a redefinition', async () => {
     await app.page.getByRole('tab', { name: 'f()' }).click()
     await expect.poll(() => editorText(app)).toBe('f <- function() 2 +')
     await press('Control+s')
@@ -183,6 +198,14 @@ describe('saving', () => {
     await press('Control+s')
     await expect.poll(tabTitle).toBe('f()')
     expect(await app.r('f()')).toBe('[1] 5')
+
+    await app.run('f <- function() "anew"')
+    const environment = new PanelDriver(app, 'Environment')
+    await environment.show()
+    await environment.choose(environment.row('f'), 'View/Edit')
+    await expect.poll(() => editorText(app)).toBe('f <- function() "anew"')
+    expect(await tabTitle()).toBe('f()')
+    await environment.show(false)
   })
 
   test('text from elsewhere is shown, saved and can be undone', async () => {

@@ -1,10 +1,9 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type App, launchApp } from './support/app'
+import { PER_RUN_FILES } from '../shell/application'
+import { App } from './support/app'
 import { consoleText, projectButton, seedUserFile, storedObjectTab, tabTitles, userFile } from './support/core'
 import { editorText, newScript, openScript } from './support/editor'
-
-const PER_RUN_FILES = ['console.json', 'object-tabs.json', 'plots.json', 'spatial-layers.json', 'spatial-ui.json']
 
 const POINT = { type: 'Feature', id: 0, properties: { n: 1 }, geometry: { type: 'Point', coordinates: [8, 47] } }
 const LAYER = {
@@ -22,9 +21,13 @@ const LAYER = {
 
 let app: App
 beforeAll(async () => {
-  app = await launchApp({
+  app = new App({
     userDataFiles: { 'session.json': '{"tabs": [null, 7', 'recent-projects.json': { recents: [1] } },
   })
+  // Stands in for the system bus: it tells what a test writes into the file "bus".
+  const monitor = '#!/bin/sh\nuntil [ -s ~/bus ]; do sleep 0.2; done; cat ~/bus; rm ~/bus\n'
+  writeFileSync(`${app.dir}/.bin/gdbus`, monitor, { mode: 0o755 })
+  await app.relaunch()
 })
 afterEach(() => expect(app.errors).toEqual([]))
 afterAll(() => app?.close())
@@ -42,11 +45,19 @@ test('the window connects by itself, whatever damaged files it finds', async () 
 })
 
 test('a reload brings back layers, object tabs, plots and console lines', async () => {
-  await app.r('towns <- data.frame(n = 1); f <- function(x) x')
+  await app.r('towns <- data.frame(n = 1); f <- function(x) x; lst <- list(part = towns)')
   seedUserFile(app, 'spatial-layers.json', { layers: [LAYER] })
   seedUserFile(app, 'spatial-ui.json', { viewState: null, isOpen: false, showLegend: true })
   const tabs = [storedObjectTab('data-viewer', 'towns'), storedObjectTab('function-editor', 'f', 'f <- function(x) x')]
-  seedUserFile(app, 'object-tabs.json', { tabs: [...tabs, storedObjectTab('data-viewer', 'vanished')] })
+  seedUserFile(app, 'object-tabs.json', {
+    tabs: [
+      ...tabs,
+      { ...storedObjectTab('data-viewer', 'part'), accessPath: 'lst$part' },
+      { ...storedObjectTab('data-viewer', 'iris'), envName: 'package:datasets' },
+      // Gone, although a package has one of that name.
+      storedObjectTab('data-viewer', 'df'),
+    ],
+  })
   await app.reload()
   await app.run('plot(1); for (i in 1:20) cat("line", i, fill = TRUE)')
   await expect.poll(() => userFile(app, 'console.json')?.history.at(-1).text).toContain('line 20')
@@ -57,7 +68,7 @@ test('a reload brings back layers, object tabs, plots and console lines', async 
 
   await app.reload()
   expect(await consoleText(app)).toBe(`${before}\nR session ready.`)
-  expect(await tabTitles(app)).toEqual(['Untitled-1', 'towns', 'f'])
+  await expect.poll(() => tabTitles(app)).toEqual(['Untitled-1', 'towns', 'f', 'part', 'iris'])
   await app.page.getByAltText('R plot').waitFor()
   expect(await isPressed('Toggle Spatial Editor')).toBe('false')
   expect(userFile(app, 'spatial-layers.json')).toEqual({ layers: [LAYER] })
@@ -77,7 +88,7 @@ test('after a crash of R the session is back, and so is an edited function', asy
   await app.run('1 + 1')
 
   expect(await consoleText(app)).toBe('R session ready.\n> 1 + 1\n[1] 2')
-  await expect.poll(() => tabTitles(app)).toEqual(['Untitled-1', 'f*'])
+  await expect.poll(() => tabTitles(app)).toEqual(['Untitled-1', 'f*', 'iris'])
   expect(await editorText(app)).toBe('f <- function(x) x + 1')
 })
 
@@ -102,7 +113,16 @@ test('a recording appends code and output to a saved file', async () => {
     .toMatch(/^# earlier\nx <- 1:3\nwriteLines\(c\("a", "b"\)\)\n# a\n# b(\n# )?$/)
 })
 
-test('unsaved text outlives a quit, and the files of the run do not', async () => {
+test.runIf(process.platform === 'linux')('after a sleep the socket is replaced, and carries output', async () => {
+  const sockets = () => app.log.split('[WS] Client connected').length
+  const before = sockets()
+  writeFileSync(`${app.dir}/bus`, '/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (false,)\n')
+  await expect.poll(sockets).toBe(before + 1)
+  await app.run('cat("awake\\n")')
+  await expect.poll(() => consoleText(app)).toMatch(/\nawake$/)
+})
+
+test('unsaved text of scripts and functions outlives a quit, and the files of the run do not', async () => {
   const path = await openScript(app, 'edited.R', 'saved')
   await app.page.keyboard.insertText('typed ')
   await newScript(app)
@@ -114,7 +134,9 @@ test('unsaved text outlives a quit, and the files of the run do not', async () =
   writeFileSync(`${app.dir}/recorded.R`, 'changed elsewhere')
 
   await app.relaunch()
-  expect(await tabTitles(app)).toEqual(['Untitled-1', 'recorded.R', 'edited.R*', 'Untitled-2*'])
+  expect(await tabTitles(app)).toEqual(['Untitled-1', 'recorded.R', 'edited.R*', 'Untitled-2*', 'Untitled-3*'])
+  await expect.poll(() => editorText(app)).toBe('f <- function(x) x + 1')
+  await showTab('Untitled-2')
   await expect.poll(() => editorText(app)).toBe('größe <- 1')
   await showTab('edited.R')
   await expect.poll(() => editorText(app)).toBe('typed saved')

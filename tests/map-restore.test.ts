@@ -1,13 +1,7 @@
 /** Basemaps, sending to the map, and layers that come back: after a reload, from a project and after R has died. */
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
-import { rClient } from '@/core/r/client'
-import type { EnvironmentListing } from '@/core/r/protocol'
-import { useSessionStore } from '@/core/stores/session'
-import { useSpatialStore } from '@/map/model/spatial-store'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { SpatialLayer } from '@/map/model/types'
-import { sendToMap } from '@/map/send-to-map'
-import { DEFAULT_LABEL_SETTINGS } from '@/styling/labels'
 import { type App, launchApp } from './support/app'
 import { chooseInProjectMenu, seedUserFile, untilProjectIdle, userFile } from './support/core'
 import {
@@ -16,9 +10,12 @@ import {
   LOAD_NC,
   MapDriver,
   type Place,
+  placesIn,
   STAND_IN_COLOR,
   standInProviders,
 } from './support/map'
+import { entriesOf, PanelDriver } from './support/panels'
+import { opaque, StyleDialogs } from './support/styling'
 
 const WAKE: Place = [-78.6, 35.8]
 const AT_SEA: Place = [-76, 34]
@@ -26,10 +23,14 @@ const LUXEMBOURG: Place = [6.1, 49.75]
 
 let app: App
 let map: MapDriver
+let objects: PanelDriver
+let styles: StyleDialogs
 
 beforeAll(async () => {
   app = await launchApp({ userDataFiles: { 'basemap.json': { overrideBasemapId: 'mapbox-satellite' } } })
   map = new MapDriver(app)
+  objects = new PanelDriver(app, 'Environment')
+  styles = new StyleDialogs(app)
   await cutOffProviders(app)
   await app.r(`${LOAD_NC}; ${LOAD_ELEV}`)
 })
@@ -45,7 +46,7 @@ async function setMapboxKey(key: string) {
   await dialog.getByRole('button', { name: 'Close' }).click()
 }
 
-test('a keyed basemap is slid beneath the layers, and a refused key stays out of the log', async () => {
+test('a keyed basemap is slid beneath the layers, and keys stay out of the log', async () => {
   const logged: string[] = []
   app.page.on('console', (message) => logged.push(message.text()))
   await map.add('nc')
@@ -67,62 +68,77 @@ test('a keyed basemap is slid beneath the layers, and a refused key stays out of
   expect([blue > 50, alpha]).toEqual([true, 255])
   // The same source as before: the features were not sent again.
   expect(await (await map.renderer()).evaluate((m, old) => m.getSource(old?.id ?? '') === old, source)).toBe(true)
+
+  await styles.openForLayer('nc', 'Label settings')
+  await styles.dialog.getByRole('switch').click()
+  await styles.dialog.getByRole('textbox', { name: 'Label template' }).fill('{NAME}')
+  await styles.close()
+  await expect.poll(() => map.features('-labels')).not.toEqual([])
+  await expect.poll(() => logged.join('\n')).toContain('Unable to load glyph')
+  expect(asked).toContainEqual(expect.stringMatching(/\/fonts\/v1\/.*access_token=pk.valid$/))
+  expect([...logged, app.log].join('\n')).not.toContain('pk.valid')
 })
 
-/** Sends a global object to a map in this process, which shares the application's R; gives the layer, if one was made. */
-async function send(name: string, accessPath?: string): Promise<SpatialLayer | undefined> {
-  const { address, token } = await app.rServer()
-  vi.stubGlobal('desktopBridge', { r: { getPort: () => Number(new URL(address).port), getToken: () => token } })
-  await rClient.connect()
-  const { environments } = await app.request<{ environments: EnvironmentListing }>('/env/list')
-  const object = environments[0]?.objects.find((listed) => listed.name === name) ?? { name, class: 'sf' }
-  useSpatialStore.setState({ layers: [] })
-  await sendToMap(object, '.GlobalEnv', accessPath)
-  return useSpatialStore.getState().layers[0]
-}
+const storedLayer = (name: string): SpatialLayer | undefined =>
+  userFile(app, 'spatial-layers.json')?.layers.find((layer: SpatialLayer) => layer.name === name)
 
 test('a sent object keeps its column and its curves; what cannot be sent is told in the console', async () => {
-  await app.r('arcs <- sf::st_sf(geom = sf::st_as_sfc("CIRCULARSTRING(0 0, 1 1, 2 0)", crs = 4326))')
-  expect(await send('arcs')).toMatchObject({ columnName: 'geom', geometryType: 'CIRCULARSTRING', colLib: 'sf' })
-  expect(useSpatialStore.getState()).toMatchObject({ isOpen: true, fitBoundsSignal: 1 })
+  await app.run(`arcs <- sf::st_sf(geom = sf::st_as_sfc("CIRCULARSTRING(0 0, 1 1, 2 0)", crs = 4326))
+    lost <- sf::st_set_crs(sf::st_transform(nc, 32119), NA); parts <- list(arcs = nc)`)
+  await objects.show()
+  await objects.choose('arcs', 'Send to spatial editor')
+  await expect
+    .poll(() => storedLayer('arcs'))
+    .toMatchObject({ columnName: 'geom', geometryType: 'CIRCULARSTRING', colLib: 'sf' })
+  await map.pressInRow('arcs', 'Remove')
 
-  expect([await send('arcs', 'lst$arcs'), await send('gone')]).toEqual([undefined, undefined])
-  expect(useSessionStore.getState().consoleHistory).toMatchObject([
-    { type: 'error', text: expect.stringContaining('lst$arcs is part of a list') },
-    { type: 'error', text: expect.stringContaining('gone') },
-  ])
+  await objects.unfold(objects.row('parts'))
+  await objects.choose(objects.row('arcs', 4), 'Send to spatial editor')
+  await objects.choose('lost', 'Send to spatial editor')
+  await expect
+    .poll(() => entriesOf(app, 'error'))
+    .toEqual([expect.stringContaining('parts$arcs is part of a list'), expect.stringContaining('CRS')])
+  await map.button('Contents (1)').waitFor()
 })
 
-async function storedLayers(count: number): Promise<SpatialLayer[]> {
-  await expect.poll(() => userFile(app, 'spatial-layers.json')?.layers.length).toBe(count)
-  return userFile(app, 'spatial-layers.json').layers
-}
-
-/** 200,000 points of a projected grid, 100 m apart, in a project database; one of them lies at `centre`. */
+/** Stores 200,000 points of a projected grid, 100 m apart, and connects them as `points`; gives the place of one. */
 async function connectPoints(): Promise<Place> {
-  const filePath = join(app.dir, 'points.Tvik')
-  await app.r(`grid <- expand.grid(x = 600000 + 100 * 1:500, y = 200000 + 100 * 1:400)
+  await app.run(`grid <- expand.grid(x = 600000 + 100 * 1:500, y = 200000 + 100 * 1:400)
     grid <- sf::st_as_sf(cbind(grid, label = paste0("p", seq_len(nrow(grid)))), coords = 1:2, crs = 32119)`)
-  await app.request('/db/create', { filePath })
-  const { handle } = await app.request<{ handle: string }>('/db/open', { filePath })
-  await app.request('/db/import-object', { handle, sourceVarName: 'grid', targetName: 'points' })
-  await app.request('/db/connect-object', { handle, name: 'points', varName: 'points', mode: 'connect' })
-  const centre = await app.r('cat(sf::st_coordinates(sf::st_transform(grid[100250, ], 4326)), "\\n"); rm(grid)')
-  const [lng = 0, lat = 0] = centre.split(' ').map(Number)
-  return [lng, lat]
+  const [place = WAKE] = await placesIn(app, 'grid[100250, ]')
+  const databases = new PanelDriver(app, 'Databases')
+  seedUserFile(app, 'database-prefs.json', { workspaceFolder: app.dir })
+  await databases.show()
+  await databases.button('Create').click()
+  await styles.dialog.getByRole('textbox', { name: 'Database name' }).fill('survey')
+  await styles.press('Create')
+  await databases.row('(empty)').first().waitFor()
+
+  await objects.search('grid')
+  await objects.choose('grid', 'Save to database', '• survey')
+  await databases.choose(databases.row('grid').first(), 'Connect to dataset…')
+  await styles.dialog.getByRole('textbox').fill('points')
+  await styles.press('Connect')
+  await app.r('rm(grid)')
+  return place
 }
 
 test('a database layer is there at every zoom, and all layers come back with a project and after a crash', async () => {
   await map.add('elev')
   const centre = await connectPoints()
-  const [nc, elev] = await storedLayers(2)
-  const points = { ...(await send('points')), symbology: { pointShape: 'square', fillColor: '#ff0000', pointSize: 10 } }
-  const [west = 0, south = 0, east = 0, north = 0] = points.tileSource?.fullBbox ?? []
+  await objects.search('points')
+  await objects.choose('points', 'Send to spatial editor')
+  await expect.poll(async () => (await map.features('-circle')).length).toBeGreaterThan(0)
+  await expect.poll(() => storedLayer('points')?.tileSource?.fullBbox).toHaveLength(4)
+  const [west = 0, south = 0, east = 0, north = 0] = storedLayer('points')?.tileSource?.fullBbox ?? []
   expect([(west + east) / 2, (south + north) / 2]).toEqual(centre.map((degrees) => expect.closeTo(degrees, 1)))
-  const labelSettings = { ...DEFAULT_LABEL_SETTINGS, enabled: true, field: '{NAME}' }
-  seedUserFile(app, 'spatial-layers.json', { layers: [{ ...nc, labelSettings }, elev, points] })
-  await app.reload()
-  await map.open()
+  await styles.openForLayer('points')
+  await styles.press('By Column', styles.section('Fill Color'))
+  expect(await styles.dialog.getByRole('option').allTextContents()).toEqual(['label (cat)'])
+  await styles.press('square')
+  await styles.slide('Size', 10)
+  await styles.section('Fill Color').getByRole('textbox').fill('#ff0000')
+  await styles.close()
 
   const showsPoints = async (zoom: number) => {
     const tile = app.page.waitForResponse(
@@ -131,9 +147,10 @@ test('a database layer is there at every zoom, and all layers come back with a p
     await map.jumpTo(centre, zoom)
     expect(await (await tile).json()).toMatchObject({ success: true, truncated: zoom < 13 })
     await expect.poll(async () => (await map.features('-symbol')).length).toBeGreaterThan(0)
+    await expect.poll(() => map.panel.getByText('points: only the first 5,000 features').isVisible()).toBe(zoom < 13)
   }
   for (const zoom of [1, 8, 17]) await showsPoints(zoom)
-  await expect.poll(() => map.pixel(centre)).toEqual([255, 0, 0, 255])
+  await expect.poll(() => map.pixel(centre)).toEqual(opaque('#ff0000'))
   await map.click(centre)
   await map.button('Next layer').click()
   await map.identifyPopup.getByText('p100250').waitFor()

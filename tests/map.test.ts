@@ -1,8 +1,9 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
 import { GridDriver } from './support/grid'
-import { cutOffProviders, LOAD_ELEV, LOAD_NC, MapDriver, type Place, placesIn } from './support/map'
+import { cutOffProviders, LOAD_ELEV, LOAD_NC, MapDriver, type Place, placesIn, watchComplaints } from './support/map'
 import { openInViewer } from './support/objects'
+import { entriesOf } from './support/panels'
 
 const LUXEMBOURG: Place = [6.1041, 49.7541]
 const NOTHING = [0, 0, 0, 0]
@@ -10,7 +11,7 @@ const NOTHING = [0, 0, 0, 0]
 let app: App
 let map: MapDriver
 let wake: Place
-const logged: string[] = []
+let complaints: () => string[]
 
 async function county(name: string): Promise<Place> {
   const [place] = await placesIn(app, `counties[counties$NAME == "${name}", ]`)
@@ -28,7 +29,7 @@ beforeAll(async () => {
   app = await launchApp()
   map = new MapDriver(app)
   await cutOffProviders(app)
-  app.page.on('console', (message) => /warn|error/.test(message.type()) && logged.push(message.text()))
+  complaints = watchComplaints(app)
   await app.r(`${LOAD_NC}; counties <- nc; ${LOAD_ELEV}`)
   await app.page.addInitScript(countRenders)
   await openInViewer(app, 'nc')
@@ -36,24 +37,15 @@ beforeAll(async () => {
 })
 afterEach(async () => {
   if (await map.button(/click to deactivate/).isVisible()) await map.button(/click to deactivate/).click()
-  while (await map.button(/^Contents/).isVisible()) {
-    if (!(await map.button('Remove').first().isVisible())) await map.button(/^Contents/).click()
-    await map.button('Remove').first().click()
-  }
-  expect(app.errors).toEqual([])
-  // Without a network the basemap fails, and a tile may be asked for just as its raster is replaced.
-  const complaints = logged
-    .splice(0)
-    .filter((line) => !/style\.json|\/raster\/tile\/|Failed to load resource|GL Driver/.test(line))
-  expect(complaints).toEqual([])
+  await map.removeAll()
+  expect([...app.errors, ...complaints()]).toEqual([])
 })
 afterAll(() => app?.close())
 
-const consoleErrors = async () =>
-  (await app.consoleEntries()).flatMap(({ type, text }) => (type === 'error' ? text : []))
-
 test('without a network an object is listed, drawn, fitted and identified; the view outlasts the panel', async () => {
-  const dialog = await map.chooseObjects()
+  await map.open()
+  await map.button('Choose objects…').click()
+  const dialog = app.page.getByRole('dialog')
   await dialog.getByText('.GlobalEnv · MULTIPOLYGON · 100 features · EPSG:4267').first().waitFor()
   await dialog.getByText('.GlobalEnv · Raster · 1 band · 90×95 · EPSG:4326').waitFor()
   await app.page.keyboard.press('Escape')
@@ -62,8 +54,9 @@ test('without a network an object is listed, drawn, fitted and identified; the v
   const [west = 0, , east = 0] = await map.bounds()
   expect([Math.round(west), Math.round(east)]).toEqual([-85, -75])
   expect(await map.pixel(wake)).not.toEqual(NOTHING)
+  // So small on the map that a click also reaches its neighbours, which come first in the table.
+  expect(await map.identify(await county('Davie'))).toMatchObject({ NAME: 'Davie', SID74: '1' })
   await map.jumpTo(wake, 7)
-  expect(await map.identify(wake)).toMatchObject({ NAME: 'Wake', SID74: '16' })
 
   const before = await map.bounds()
   await app.page.getByRole('button', { name: 'Toggle Spatial Editor' }).click()
@@ -214,6 +207,6 @@ test('an object that cannot be placed gives a clear error, and the others are st
   await app.page.keyboard.press('Escape')
 
   await map.add('counties', 'lost')
-  expect(await consoleErrors()).toEqual([expect.stringMatching(/^Could not add layer: lost: .*CRS/)])
+  expect(await entriesOf(app, 'error')).toEqual([expect.stringMatching(/^Could not add layer: lost: .*CRS/)])
   expect(await map.pixel(wake)).not.toEqual(NOTHING)
 })

@@ -96,6 +96,11 @@ test('a save waits for a busy R and holds what R made meanwhile', async () => {
   expect(await isMarkedUnsaved()).toBe(false)
 })
 
+test('a changed value is an unsaved change, although no name or shape changes', async () => {
+  await app.run('late[1] <- 2')
+  expect(await isMarkedUnsaved()).toBe(true)
+})
+
 test('a bundle is not replaced when the R objects cannot be written', async () => {
   await app.run('unsaved <- 1')
   await app.page.getByRole('button', { name: 'Clear console' }).click()
@@ -178,6 +183,8 @@ test('closing without a save keeps the typed code and leaves the objects as they
 test('after a crash of R, Save does not replace the bundle by an empty session', async () => {
   await app.killR()
   await inMenu('Save', () => app.chooseFile(null))
+  await app.reload()
+  await inMenu('Save', () => app.chooseFile(null))
   expect(await objectsIn('Städte')).toBe('late towns')
 })
 
@@ -192,4 +199,32 @@ test('a variable bound to a database is bound again when its project is opened',
   await inMenu('New')
   await inMenu(/^linked/)
   expect(await app.r('nrow(dplyr::collect(stored))')).toBe('[1] 3')
+})
+
+test('a reloaded page goes on in its project, with the typed code and the databases', async () => {
+  await newScript(app)
+  await app.page.keyboard.insertText('# just typed')
+  await app.reload()
+  expect(await projectButton(app).textContent()).toBe('linked•')
+  await expect.poll(() => editorText(app)).toBe('# just typed')
+  await inMenu('Save')
+  expect(await consoleText(app)).toContain(`Project saved: ${bundle('linked')}`)
+  expect(JSON.stringify(userFile(app, 'session.json'))).not.toContain('just typed')
+  expect(JSON.stringify(userFile(app, 'open-project.json'))).not.toContain((await app.rServer()).token)
+
+  await app.killR()
+  await expect.poll(() => app.r('if (exists("stored")) nrow(dplyr::collect(stored))')).toBe('[1] 3')
+})
+
+test('what was typed in a project outlives a killed application', async () => {
+  await newScript(app)
+  await app.page.keyboard.insertText('# before the power cut')
+  await expect.poll(() => JSON.stringify(userFile(app, 'open-project.json'))).toContain('power cut')
+  await app.shell.kill()
+
+  await app.relaunch()
+  expect(await projectButton(app).textContent()).toBe('scratch')
+  expect(await consoleText(app)).toContain('The project linked was not closed.')
+  expect((await tabTitles(app)).filter((title) => title.startsWith('Untitled'))).toHaveLength(3)
+  await expect.poll(() => editorText(app)).toBe('# before the power cut')
 })

@@ -90,6 +90,7 @@ describe('settings', () => {
 
     await section.getByLabel('Provider').selectOption('OpenAI')
     await section.getByLabel('API Key').fill('sk-private')
+    await section.getByText('No secret storage is available').waitFor()
     await section.getByLabel('Default Model').selectOption('o3')
     await expect.poll(() => userFile(app, 'ai-preferences.json').modelByProvider.openai).toBe('o3')
     const files = readdirSync(app.userData).filter((name) => name.endsWith('.json'))
@@ -149,6 +150,12 @@ describe('layout', () => {
     await dragToCorner('help', 0, 'after')
     expect(await dragToCorner('plots', 1, 'before')).toBeCloseTo(900 - 280, -1)
     expect(await dragToCorner('plots', 0, 'before')).toBe(240)
+  })
+
+  test('the project menu stays in sight in a window too narrow for the toolbar', async () => {
+    onTestFinished(() => app.page.setViewportSize({ width: 1440, height: 900 }))
+    await app.page.setViewportSize({ width: 400, height: 400 })
+    expect(await projectButton(app).evaluate((button) => button.getBoundingClientRect().right)).toBeLessThan(400)
   })
 
   test('Ctrl+O opens a file from inside the editor', async () => {

@@ -1,8 +1,8 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { PER_RUN_FILES } from '../shell/application'
-import { type App, launchApp } from './support/app'
+import { App, launchApp } from './support/app'
 import { writeFiles } from './support/scratch'
 import { serve } from './support/web-server'
 
@@ -25,12 +25,22 @@ async function expectNothingLeft() {
   const files = readdirSync(app.userData)
   expect(files).toContain('r-config.json')
   expect(files.filter((name) => PER_RUN_FILES.includes(name))).toEqual([])
-  expect(readdirSync(join(app.dir, '..', 'tmp')).filter((name) => name.startsWith('tervik-browser'))).toEqual([])
+  expect(readdirSync(join(app.dir, '..', 'tmp')).filter((name) => /^(tervik-browser|Rtmp)/.test(name))).toEqual([])
 }
 
 test('closing the window ends everything', async () => {
   await app.quit()
   await expectNothingLeft()
+})
+
+test('the window can be closed while R is still starting', async () => {
+  const slow = new App({ waitForR: false })
+  onTestFinished(() => slow.close())
+  writeFileSync(join(slow.dir, '.bin', 'Rscript'), '#!/bin/sh\nexec sleep 600\n', { mode: 0o755 })
+  // It waits for a page that never comes.
+  slow.relaunch().catch(() => {})
+  await (await slow.window('/start')).close({ runBeforeUnload: true })
+  await expect.poll(() => slow.shell.processes()).toEqual([])
 })
 
 test.each([

@@ -6,8 +6,21 @@
 #            columns, both in the order of the keys
 #   geometry for a layer: name, position and CRS of its geometry column
 
+# SQL counts microseconds in 64 bits.
+.TVIK_MAX_SECONDS <- 9e12
+
 .tvik_has_sql_type <- function(column) {
-  typeof(column) %in% c("logical", "integer", "double", "character") && is.null(dim(column)) && !isS4(column)
+  is_plain <- typeof(column) %in% c("logical", "integer", "double", "character")
+  if (!is_plain || !is.null(dim(column)) || isS4(column)) return(FALSE)
+  if (!is.factor(column)) return(!is.character(column) || .tvik_is_unicode(column))
+  # NULL cannot stand for a missing level and for a missing value at once.
+  .tvik_is_unicode(levels(column)) && !(anyNA(levels(column)) && anyNA(column))
+}
+
+# The driver would write the bytes of a text read in the wrong encoding as "<df>", beyond repair.
+.tvik_is_unicode <- function(text) {
+  valid <- validUTF8(text)
+  all(valid) || all(Encoding(text[!valid]) == "latin1")
 }
 
 # `values` to stage, the SQL `cast` they need, and the column's `shape`. A column without an SQL type is kept whole
@@ -15,8 +28,8 @@
 .tvik_encode_column <- function(column) {
   if (!.tvik_has_sql_type(column)) {
     is_geometry <- inherits(column, c("sfc", "geos_geometry"))
-    text <- if (is_geometry) .tervik_wkt(.tervik_as_sfc(column)) else .format_cells(column)
-    return(list(values = as.character(text), shape = list(kept = class(column)[1L]), kept = column))
+    text <- if (is_geometry) .tervik_wkt(.tervik_as_sfc(column)) else .cell_texts(column)
+    return(list(values = .valid_utf8(as.character(text)), shape = list(kept = class(column)[1L]), kept = column))
   }
   attributes <- attributes(column)
   if (is.null(attributes)) return(list(values = column))
@@ -34,17 +47,22 @@
     return(list(values = if (nlevels(column) == 0L || anyNA(levels(column))) as.character(column) else column))
   }
   bare <- as.vector(unclass(column))
-  list(values = if (is.character(bare) || any(is.infinite(bare))) {
-    bare
-  } else if (inherits(column, "Date")) {
-    .Date(as.numeric(bare))
+  list(values = (if (!is.character(bare)) .tvik_sql_times(column, as.numeric(bare))) %||% bare)
+}
+
+# NULL for other columns, and for times that SQL's types would cut or wrap around in silence: those stay numbers.
+.tvik_sql_times <- function(column, numbers) {
+  within <- function(limit) max(numbers, 0, na.rm = TRUE) < limit && min(numbers, 0, na.rm = TRUE) > -limit
+  if (inherits(column, "Date")) {
+    if (!within(.Machine$integer.max) || max(abs(numbers - trunc(numbers)), 0, na.rm = TRUE) > 0) return(NULL)
+    # The column itself where it will do: a copy of a long one costs a garbage collection.
+    if (is.double(column) && identical(class(column), "Date")) column else .Date(numbers)
   } else if (inherits(column, "POSIXct")) {
-    .POSIXct(as.numeric(bare), "UTC")
+    if (within(.TVIK_MAX_SECONDS)) .POSIXct(numbers, "UTC")
   } else if (inherits(column, "difftime")) {
-    .tvik_interval(bare, attr(column, "units"))
-  } else {
-    bare
-  })
+    units <- attr(column, "units")
+    if (within(.TVIK_MAX_SECONDS / .tvik_seconds_per(units))) .tvik_interval(numbers, units)
+  }
 }
 
 .tvik_interval <- function(amounts, units) {
@@ -69,6 +87,7 @@
   }
   values <- as.vector(unclass(values))
   if (shape$type == "integer" && all(.tvik_fits_integer(values), na.rm = TRUE)) values <- as.integer(values)
+  if (shape$type == "logical" && all(is.na(values))) values <- as.logical(values)
   # Some rows of a time series are no longer that series.
   span <- attributes$tsp
   if (!is.null(span) && round((span[2L] - span[1L]) * span[3L]) + 1 != length(values)) return(values)
@@ -85,6 +104,9 @@
 
 .tvik_check_column_names <- function(names) {
   if (anyNA(names) || !all(nzchar(names))) stop("Every column needs a name", call. = FALSE)
+  if (!.tvik_is_unicode(names)) {
+    stop("A column's name is no valid text: ", toString(.valid_utf8(names[!validUTF8(names)])), call. = FALSE)
+  }
   folded <- chartr(paste(LETTERS, collapse = ""), paste(letters, collapse = ""), names)
   clashing <- names[folded %in% folded[duplicated(folded)]]
   if (length(clashing) > 0L) {
@@ -105,7 +127,7 @@
   .tvik_execute(con, "CREATE OR REPLACE TABLE", .tvik_qid(table), "AS SELECT", .tvik_commas(selected), "FROM", stage)
 
   field <- function(name) Filter(Negate(is.null), lapply(columns, `[[`, name))
-  by_row <- list(row_names = if (.row_names_info(frame) > 0L) attr(frame, "row.names"), kept = field("kept"))
+  by_row <- list(row_names = if (.row_names_info(frame) >= 0L) attr(frame, "row.names"), kept = field("kept"))
   own <- setdiff(names(attributes(frame)), c("names", "row.names", ".internal.selfref", "index"))
   structure(
     list(frame = attributes(frame)[own], columns = field("shape"), by_row = .tvik_serialize_rds(by_row)),

@@ -37,16 +37,30 @@
 
 .tvik_create <- function(path) {
   if (file.exists(path)) stop("A file of this name already exists: ", path, call. = FALSE)
+  # The driver would hand back the open database whose file was deleted, and create nothing.
+  if (!is.null(.tvik_handle_of(path))) stop("A database of this name is still open: ", path, call. = FALSE)
   .tvik_disconnect(.tvik_connect_file(path))
+}
+
+.tvik_handle_of <- function(path) {
+  open <- vapply(.tervik_env$db_conns, `[[`, "", "file_path")
+  known <- names(open)[normalizePath(open, mustWork = FALSE) == normalizePath(path, mustWork = FALSE)]
+  if (length(known) > 0L) known[1L]
+}
+
+# DuckDB "opens" a CSV or Parquet file as a database in memory, where all that is saved is lost.
+.tvik_is_database <- function(path) {
+  identical(readBin(path, "raw", 12L)[9:12], charToRaw("DUCK"))
 }
 
 # The file's handle; a file that is open already keeps the one it has.
 .tvik_open <- function(path) {
   .tvik_require_db_pkgs()
   if (!utils::file_test("-f", path)) stop("Database file not found: ", path, call. = FALSE)
-  open <- vapply(.tervik_env$db_conns, function(entry) normalizePath(entry$file_path, mustWork = FALSE), "")
-  known <- names(open)[open == normalizePath(path)]
-  if (length(known) > 0L) return(known[1L])
+  known <- .tvik_handle_of(path)
+  if (!is.null(known)) return(known)
+  # Only now: closing a second descriptor of an open file would release its lock.
+  if (!.tvik_is_database(path)) stop("Not a project database: ", path, call. = FALSE)
   con <- .tvik_connect_file(path)
   handle <- .tvik_query(con, "SELECT CAST(uuid() AS VARCHAR) AS id")$id
   .tervik_env$db_conns[[handle]] <- list(con = con, file_path = path)
@@ -68,6 +82,9 @@
 # Runs `work` in one transaction and gives its value. Any failed statement aborts the transaction, even one whose error
 # was caught, and COMMIT then "succeeds" by rolling back: the SELECT before it raises in that case.
 .tvik_transaction <- function(con, work) {
+  # DuckDB would go on writing into a file that was deleted, and report success.
+  path <- con@driver@dbdir
+  if (!file.exists(path)) stop("The database file was moved or deleted: ", path, call. = FALSE)
   committed <- FALSE
   .tvik_execute(con, "BEGIN")
   on.exit({

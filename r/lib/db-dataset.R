@@ -48,6 +48,18 @@
   list(columns = .json_array(described), rows = .rows_json(texts, n))
 }
 
+# The page that the user waits for, in one query; NULL where edits have left gaps or disorder in its keys.
+.tvik_read_first_page <- function(meta, shape, limit) {
+  table <- .tvik_qid(meta$table_name)
+  rows <- .tvik_query(
+    meta$con, "SELECT", .tvik_select_list(meta, shape), ", (SELECT count(*) FROM", table, ")",
+    "FROM", table, sprintf("WHERE %s <= %.0f", .tvik_qid(meta$pk_column), limit)
+  )
+  total <- rows[[ncol(rows)]][1L]
+  in_order <- isTRUE(nrow(rows) == min(limit, total)) && !is.unsorted(rows[[meta$pk_column]])
+  if (in_order) list(rows = rows[-ncol(rows)], total = total)
+}
+
 # Keys count from 1 and only deletions leave gaps, so the keys of a page are known to within the number of gaps. That
 # spares DuckDB sorting all the rows before it.
 .tvik_read_page <- function(meta, shape, offset, limit) {
@@ -71,7 +83,7 @@
 
 .tvik_page <- function(meta, offset, limit, hidden = character()) {
   shape <- .tvik_read_shape(meta)
-  page <- .tvik_read_page(meta, shape, offset, limit)
+  page <- (if (offset == 0) .tvik_read_first_page(meta, shape, limit)) %||% .tvik_read_page(meta, shape, offset, limit)
   columns <- if (.tvik_is_layer(meta)) {
     .tvik_layer_columns(page$rows, meta, shape, curves = TRUE)
   } else {

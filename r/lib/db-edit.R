@@ -72,7 +72,9 @@
   row <- .tvik_key_is(meta, .tvik_whole_field(body, "rowId"))
   type <- .tvik_user_column(meta, column, "edited in the grid")
   shape <- .tvik_read_shape(meta)$columns[[column]]
-  if (!is.null(shape$kept)) stop("Cells of a ", shape$kept, " column cannot be edited in the database", call. = FALSE)
+  if (!is.null(shape$kept)) {
+    stop("Column '", column, "' holds values that have no SQL type; load the object to edit them", call. = FALSE)
+  }
   if (is.list(body[["value"]])) stop("value must be a number, a text or null", call. = FALSE)
   cell <- .tvik_cell_value(body[["value"]], type, shape$attributes, meta$con)
   update <- function() .tvik_update(meta, .tvik_qid(column), "= ? WHERE", row, params = list(cell$value))
@@ -90,11 +92,11 @@
 .tvik_delete_rows <- function(meta, body) {
   keys <- .tvik_whole_numbers(.required(body, "rowIds"), "Each of rowIds")
   table <- .tvik_qid(meta$table_name)
-  .tvik_transaction(meta$con, {
+  .tvik_with_rebinding(meta$handle, meta$name, .tvik_transaction(meta$con, {
     stage <- .tvik_stage(meta$con, list(id = keys))
     .tvik_execute(meta$con, "DELETE FROM", table, "WHERE", .tvik_qid(meta$pk_column), "IN (SELECT id FROM", stage, ")")
     .tvik_update_row(meta$con, meta$name, list(n_rows = .tvik_query(meta$con, "SELECT count(*) AS n FROM", table)$n))
-  })
+  }))
   if (.tvik_is_layer(meta)) .tvik_refresh_bbox(meta$con, meta$name, meta$table_name, meta$geometry_column)
   list()
 }

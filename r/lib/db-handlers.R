@@ -26,9 +26,10 @@
   .tvik_make_meta(body[["handle"]], .tvik_text_field(body, "name"))
 }
 
-# Unlike the paths of the object routes, these may begin with a call such as as.environment("package:datasets").
+# Any expression will do, but an access path is followed step by step: `$` gives NULL for an object that is gone.
 .tvik_evaluate_path <- function(path) {
-  if (exists(path, globalenv(), inherits = FALSE)) get(path, globalenv()) else eval(str2lang(path), globalenv())
+  expr <- .or_else(str2lang(path), as.name(path))
+  if (is.null(.path_steps(expr))) eval(expr, globalenv()) else .resolve_access_path(path, inherits = TRUE)
 }
 
 handle_db_create <- function(body) {

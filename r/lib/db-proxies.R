@@ -35,10 +35,10 @@
   record <- list(
     handle = meta$handle, name = meta$name, kind = meta$kind, spatial_format = meta$spatial_format,
     geometry_type = of_layer(meta$row$geometry_type), geometry_column = of_layer(meta$geometry_column),
-    crs = of_layer(meta$crs), pk_column = meta$pk_column
+    crs = of_layer(meta$crs), pk_column = meta$pk_column, n_rows = meta$row$n_rows
   )
-  if (meta$kind == "raster") record$path <- terra::sources(value)[1L]
-  record
+  if (meta$kind != "raster") return(record)
+  c(record, list(path = terra::sources(value)[1L], fingerprint = .tervik_raster_fingerprint(value)))
 }
 
 # Binds `var` to the stored object, or to a copy of one that has no table. Tells whether it became a proxy.

@@ -233,19 +233,39 @@
   }
 }
 
+# What first went wrong in `work`, or NULL. terra passes GDAL's failures on as mere warnings, a full disk among them.
+.tvik_first_failure <- function(work) {
+  failure <- NULL
+  note <- function(condition) failure <<- failure %||% .tvik_error_text(condition)
+  tryCatch(error = note, withCallingHandlers(work, warning = function(w) {
+    if (grepl("GDAL error", conditionMessage(w), fixed = TRUE)) note(w)
+    invokeRestart("muffleWarning")
+  }))
+  failure
+}
+
 # The stored raster as an ordinary SpatRaster on a temporary file.
 .tvik_raster_rebuild <- function(con, name) {
   .tvik_require("terra", "Raster support requires the 'terra' package")
   stored <- .tvik_ensure_raster_pyramid(con, name)
   path <- .tervik_raster_tempfile("stored-")
-  .tvik_raster_write_file(con, stored, path)
+  failure <- .tvik_first_failure(.tvik_raster_write_file(con, stored, path))
+  if (!is.null(failure)) {
+    .tervik_raster_unlink(path)
+    stop("Could not rebuild the raster in ", dirname(path), ": ", failure, call. = FALSE)
+  }
+  .tvik_raster_open_file(stored, path)
+}
+
+.tvik_raster_open_file <- function(stored, path) {
   raster <- terra::rast(path)
   # terra takes a file without a CRS for longitude and latitude when its extent allows.
   if (stored$crs %in% c(NA, "")) raster <- terra::`crs<-`(raster, value = "")
-  band_names <- names(raster)
+  # A file has no place for an empty name.
+  if (length(stored$band_names) == stored$nbands) names(raster) <- stored$band_names
   for (band in which(lengths(stored$categories) > 0L)) {
     field <- function(name) unlist(lapply(stored$categories[[band]], function(level) level[[name]] %||% NA))
-    levels <- stats::setNames(data.frame(field("value"), field("label")), c("value", band_names[band]))
+    levels <- stats::setNames(data.frame(field("value"), field("label")), c("value", names(raster)[band]))
     .or_else(terra::set.cats(raster, band, levels))
   }
   raster

@@ -41,8 +41,10 @@
 }
 
 .tvik_wkb <- function(geometry) {
-  wkb <- sf::st_as_binary(geometry, precision = 0)
-  attributes(wkb) <- NULL
+  wkb <- vector("list", length(geometry))
+  for (rows in split(seq_along(geometry), .tervik_dimensions(geometry))) {
+    wkb[rows] <- unclass(sf::st_as_binary(.tvik_slice_column(geometry, rows), precision = 0))
+  }
   wkb
 }
 
@@ -51,6 +53,11 @@
   .tvik_require("sf", "sf package required")
   if (inherits(obj, "geos_geometry")) obj <- sf::st_sf(.id = seq_along(obj), geometry = .tervik_as_sfc(obj))
   if (!inherits(obj, "sf")) stop("expected sf object", call. = FALSE)
+  position <- match(attr(obj, "sf_column"), names(obj))
+  taken <- grep("^geometry$", names(obj)[-position], ignore.case = TRUE, value = TRUE)
+  if (length(taken) > 0L) {
+    stop("A database keeps that name for the layer's shapes; rename the column '", taken[1L], "'", call. = FALSE)
+  }
   exact <- sf::st_geometry(obj)
   straight <- .tervik_straighten(exact)
   curved <- .tervik_is_curved(exact)
@@ -62,7 +69,6 @@
   more$geometry <- list(values = .tvik_wkb(straight), cast = "ST_GeomFromWKB(CAST(%s AS BLOB))")
 
   table <- .tvik_table_name(con, name)
-  position <- match(attr(obj, "sf_column"), names(obj))
   shape <- .tvik_write_table(con, table, obj, as.list(obj)[-position], more)
   shape$geometry <- list(
     name = names(obj)[position], following = names(obj)[-seq_len(position)],
@@ -100,14 +106,10 @@
   if (anyNA(meta$bbox)) .tvik_table_extent(meta$con, meta$table_name, meta$geometry_column) else meta$bbox
 }
 
-# A layer was stored from one sf column, whose geometries all have the same dimensions: a sample tells.
+# The third byte of WKB holds the thousands of the type code, which stand for Z and M.
 .tvik_has_zm <- function(meta) {
-  column <- .tvik_qid(meta$geometry_column)
-  sample <- .tvik_query(
-    meta$con, "SELECT left(ST_AsText(", column, "), 30) AS wkt FROM", .tvik_qid(meta$table_name),
-    "WHERE", column, "IS NOT NULL LIMIT 100"
-  )
-  any(grepl("^[A-Z]+ (Z|M)", sample$wkt))
+  deep <- sprintf("ST_AsWKB(%s)[3:3] <> unhex('00')", .tvik_qid(meta$geometry_column))
+  nrow(.tvik_query(meta$con, "SELECT 1 FROM", .tvik_qid(meta$table_name), "WHERE", deep, "LIMIT 1")) > 0L
 }
 
 .tvik_apply_true_wkt <- function(geometry, true_wkt) {

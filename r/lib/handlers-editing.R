@@ -12,8 +12,7 @@ handle_spatial_column <- function(body) {
     sfColumn = attr(object, "sf_column"),
     totalRows = length(geometry),
     type = class(geometry)[[1L]],
-    hasZM = .has_z_or_m(geometry),
-    rowWkts = lapply(as.integer(unlist(body$rows)) + 1L, .row_wkt, geometry = geometry)
+    hasZM = .has_z_or_m(geometry)
   )
 }
 
@@ -28,10 +27,61 @@ handle_spatial_column <- function(body) {
   any(vapply(unclass(geometry), inherits, NA, c("XYZ", "XYM", "XYZM")))
 }
 
-# The row's geometry in its own CRS, "" for an empty one, NULL past the end.
-.row_wkt <- function(row, geometry) {
-  if (row > length(geometry)) return(NULL)
-  g <- if (inherits(geometry, "sfc")) geometry[[row]] else .tervik_as_sfc(geometry[row])[[1L]]
-  # st_is_empty fails on curves.
-  if (all(is.na(unlist(g)))) "" else .tervik_wkt(g)
+# Tells for each row whether it is still the one that its mark was taken of, and if so gives it a fresh mark.
+handle_spatial_rows <- function(body) {
+  path <- .required(body, "accessPath")
+  object <- .resolve_access_path(path, body$envName)
+  geometry <- .editable_geometry(object, path, body$column)
+  columns <- .comparable_columns(object)
+  rows <- vapply(body$rows, function(asked) asked$row + 1, 0)
+  counts <- lapply(columns, .count_equals, rows = rows)
+
+  .success_response(rows = lapply(seq_along(rows), function(i) {
+    row <- rows[[i]]
+    mark <- body$rows[[i]]$mark
+    state <- .row_state(row, if (!is.null(mark)) unserialize(jsonlite::base64_dec(mark)), geometry, columns)
+    if (state == "same") {
+      mark <- jsonlite::base64_enc(serialize(connection = NULL, list(
+        shape = .shape_sums(geometry, row), total = length(geometry),
+        cells = lapply(columns, `[[`, row), counts = lapply(counts, `[[`, i)
+      )))
+    }
+    list(row = row - 1, state = state, mark = mark)
+  }))
+}
+
+.comparable_columns <- function(object) {
+  if (!is.data.frame(object)) return(list())
+  plain <- Filter(function(x) is.atomic(x) && is.null(dim(x)), as.list(object))
+  lapply(plain, function(x) if (is.factor(x)) as.character(x) else as.vector(unclass(x)))
+}
+
+# For each of `rows`, how many values are equal to its own.
+.count_equals <- function(values, rows) {
+  own <- values[rows]
+  tabulate(match(values, own), length(own))[match(own, own)]
+}
+
+# Enough to tell one geometry from another; the same for all empty ones.
+.shape_sums <- function(geometry, row) {
+  g <- if (inherits(geometry, "sfc")) .subset2(geometry, row) else geos::geos_write_wkb(geometry[row])
+  numbers <- as.numeric(unlist(unclass(g)))
+  numbers <- numbers[!is.na(numbers)]
+  c(length(numbers), sum(numbers), sum(numbers * seq_along(numbers)))
+}
+
+# Rows of equal geometry differ only in their values, which may also have been edited. An edited value is gone from
+# its column; one that went along with its row is still there, beside the same geometry.
+.row_state <- function(row, mark, geometry, columns) {
+  if (row > length(geometry)) return("gone")
+  if (is.null(mark)) return("same")
+  shape <- .shape_sums(geometry, row)
+  has_same_shape <- function(other) identical(.shape_sums(geometry, other), shape)
+  for (name in intersect(names(mark$cells), names(columns))) {
+    if (columns[[name]][[row]] %in% mark$cells[[name]]) next
+    if (length(geometry) < mark$total) return("gone")
+    holders <- which(columns[[name]] %in% mark$cells[[name]])
+    if (length(holders) >= mark$counts[[name]] && !is.null(Find(has_same_shape, holders))) return("swapped")
+  }
+  if (identical(shape, mark$shape)) "same" else "reshaped"
 }

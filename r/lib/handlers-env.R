@@ -27,9 +27,12 @@ handle_env_list <- function() {
   if (.is_global(env)) .tvik_drop_proxies(name)
 }
 
-.copy_object <- function(name, from, to, new_name = name) {
-  .bind_objects(structure(list(get(name, envir = from, inherits = FALSE)), names = new_name), to)
+.copy_object <- function(name, from, to, new_name = name, copy = identity) {
+  .bind_objects(structure(list(copy(get(name, envir = from, inherits = FALSE))), names = new_name), to)
 }
+
+# A data.table is changed in place, so under two names it would still be one table.
+.independent_copy <- function(x) if (inherits(x, "data.table")) data.table::copy(x) else x
 
 # Asked first, so that a rename or move that can't be finished isn't begun.
 .check_removable <- function(name, env) {
@@ -63,7 +66,7 @@ handle_env_rename <- function(body) {
 handle_env_copy <- function(body) {
   name <- .required(body, "name")
   new_name <- body[["newName"]] %||% paste0(name, "_copy")
-  .ok_or_error(.copy_object(name, .env_of(body, "fromEnv"), .env_of(body, "toEnv"), new_name))
+  .ok_or_error(.copy_object(name, .env_of(body, "fromEnv"), .env_of(body, "toEnv"), new_name, .independent_copy))
 }
 
 handle_env_move <- function(body) {
@@ -85,7 +88,7 @@ handle_env_move <- function(body) {
 .check_not_inside <- function(name, from, target) {
   value <- get(name, envir = from, inherits = FALSE)
   steps <- .parse_access_path(target)
-  root <- get0(steps[[1L]], envir = globalenv())
+  root <- if (is.environment(steps[[1L]])) steps[[1L]] else get0(steps[[1L]], envir = globalenv())
   for (n in seq_along(steps)) {
     on_the_way <- .follow_steps(root, steps[seq_len(n)][-1L])
     if (is.environment(value) && identical(on_the_way, value)) stop("cannot move '", name, "' into itself")
@@ -150,7 +153,11 @@ handle_env_save <- function(body) {
     umask <- Sys.umask("077")
     on.exit(Sys.umask(umask))
   }
-  .replace_file(path, function(file) save(list = ls(contents, all.names = TRUE), envir = contents, file = file))
+  # save() warns of every environment that has a package for its parent. That is no failure to write.
+  pass_over <- function(w) if (grepl("package:", conditionMessage(w), fixed = TRUE)) tryInvokeRestart("muffleWarning")
+  .replace_file(path, function(file) {
+    withCallingHandlers(save(list = ls(contents, all.names = TRUE), envir = contents, file = file), warning = pass_over)
+  })
 }
 
 handle_env_load <- function(body) {

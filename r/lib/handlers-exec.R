@@ -7,7 +7,7 @@ handle_session_init <- function() .success_response(systemNames = as.list(.tervi
 handle_execute <- function(body) {
   suspendInterrupts({
     failure <- .failure_of(.evaluate(.required(body, "code")))
-    output <- .release_console()
+    output <- .console()$release()
     .rebind_missing_system_names()
     .failure_of(.send_changed_plots())
     if (!is.null(failure)) .failure_of(.revive_capture_device())
@@ -35,14 +35,15 @@ handle_execute <- function(body) {
 
 .evaluate <- function(code) {
   expressions <- .parse_code(code)
-  withCallingHandlers(simpleMessage = .relay_message, warning = .relay_warning, {
+  withCallingHandlers(simpleMessage = .relay_message, warning = .relay_warning, error = .relay_error, {
     for (i in seq_along(expressions)) {
       if (any(c("dev.off", "graphics.off") %in% all.names(expressions[i]))) .send_changed_plots()
-      suspendInterrupts(.capture_console())
+      suspendInterrupts(.console()$capture())
       result <- withVisible(eval(expressions[[i]], globalenv()))
+      .set_locked(".Last.value", result$value, baseenv())
       if (result$visible) .print_value(result$value)
       .rebind_missing_system_names()
-      .send_console_output()
+      .console()$flush()
     }
   })
 }
@@ -59,20 +60,42 @@ handle_execute <- function(body) {
 # The sink would catch messages too, but only once their line is finished.
 .relay_message <- function(condition) {
   restart <- findRestart("muffleMessage")
-  if (!is.null(restart) && .show_condition_text(conditionMessage(condition))) invokeRestart(restart)
+  if (is.null(restart)) return()
+  .console()$show_condition(paste(conditionMessage(condition), collapse = ""))
+  invokeRestart(restart)
 }
 
 .relay_warning <- function(condition) {
   restart <- findRestart("muffleWarning")
   level <- getOption("warn", 0L)
-  # R itself drops warnings below level 0 and turns them into errors from level 2.
-  if (is.null(restart) || level < 0L || level >= 2L) return()
+  # From level 2 on, R turns the warning into an error.
+  if (is.null(restart) || level >= 2L) return()
+  if (level < 0L) invokeRestart(restart)
   call <- conditionCall(condition)
-  at_top_level <- is.null(call) || identical(call, quote(eval(expressions[[i]], globalenv())))
-  place <- if (at_top_level) "" else paste0(" in ", trimws(deparse(call, nlines = 1L)))
-  text <- paste0("Warning", place, ": ", conditionMessage(condition), "\n")
-  if (!.show_condition_text(text)) cat(text, file = stderr())
+  place <- if (is.null(call) || .is_top_level_call(call)) "" else paste0(" in ", trimws(deparse(call, nlines = 1L)))
+  .console()$show_condition(paste0("Warning", place, ": ", paste(conditionMessage(condition), collapse = ""), "\n"))
   invokeRestart(restart)
+}
+
+.is_top_level_call <- function(call) identical(call, quote(eval(expressions[[i]], globalenv())))
+
+# A caught error that is passed on with message(e) or warning(e) doesn't end the evaluation, though
+# any tryCatch(error = ) around it, ours too, would take it for one that does.
+.relay_error <- function(condition) {
+  calls <- sys.calls()
+  for (n in rev(seq_along(calls))) {
+    is_passed_on_by <- function(f) identical(sys.function(n), f) && identical(sys.frame(n)$cond, condition)
+    if (is_passed_on_by(message)) .relay_message(condition)
+    if (is_passed_on_by(warning)) .relay_warning(condition)
+  }
+  .tervik_env$traceback <- .users_calls(calls[-length(calls)])
+}
+
+# The calls between the top level and the signalling of an error, innermost first.
+.users_calls <- function(calls) {
+  calls <- calls[-seq_len(max(0L, which(vapply(calls, .is_top_level_call, NA))))]
+  signalling <- vapply(calls, function(call) identical(call[[1L]], quote(.handleSimpleError)), NA)
+  rev(calls[cumsum(signalling) == 0L])
 }
 
 handle_plot_export <- function(body) {

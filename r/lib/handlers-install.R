@@ -9,6 +9,15 @@
   "cannot remove", "unable to move"
 )
 
+# remove.packages() says nothing when it may not delete the folder.
+.CHECKED_REMOVAL <- c(
+  "remove.packages <- function(pkgs, lib = .libPaths()[1L]) {",
+  "  utils::remove.packages(pkgs, lib)",
+  "  left <- Filter(dir.exists, file.path(lib, pkgs))",
+  '  if (length(left) > 0L) stop("cannot remove ", toString(left), ": not writable, or in use")',
+  "}"
+)
+
 .install_script <- function(code) {
   failure_pattern <- .string_literals(paste(.INSTALL_FAILURE_WARNINGS, collapse = "|"))
   c(
@@ -16,6 +25,7 @@
     # The warnings are recognised by their English words.
     'Sys.setenv(LANGUAGE = "en")',
     "options(warn = 1)",
+    .CHECKED_REMOVAL,
     ".failures <- character()",
     "tryCatch({",
     "  withCallingHandlers({",
@@ -72,8 +82,7 @@ handle_packages_install <- function(body) {
 
   is_finished <- seq_along(bytes) <= max(0L, which(bytes == as.raw(10L)))
   job$unfinished <- bytes[!is_finished]
-  text <- .valid_utf8(rawToChar(bytes[is_finished & bytes != as.raw(0L)]))
-  trimws(strsplit(text, "\n", fixed = TRUE)[[1L]])
+  trimws(strsplit(.bytes_as_text(bytes[is_finished]), "\n", fixed = TRUE)[[1L]])
 }
 
 # Not interruptible: a poll that broke off would never schedule the next.

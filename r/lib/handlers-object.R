@@ -25,6 +25,23 @@
   if (length(dim(x)) == 2L) x[positions, , drop = FALSE] else x[positions]
 }
 
+# The package with the methods of each class. A restored workspace brings the objects without it, and R then shows an
+# integer64 as a tiny fraction, drops a layer's CRS with a row, and takes a data.table's row numbers for columns.
+.CLASS_PACKAGES <- c(
+  sf = "sf", sfc = "sf", data.table = "data.table", tbl_df = "tibble", grouped_df = "dplyr", rowwise_df = "dplyr",
+  integer64 = "bit64", units = "units", hms = "hms", haven_labelled = "haven"
+)
+
+.load_methods <- function(frame) {
+  classes <- c(class(frame), unlist(lapply(frame, oldClass)))
+  for (package in .CLASS_PACKAGES[names(.CLASS_PACKAGES) %in% classes]) requireNamespace(package, quietly = TRUE)
+}
+
+# What a column holds, which a class such as "AsIs" or "haven_labelled" doesn't tell.
+.column_storage <- function(x) {
+  if (is.data.frame(x) || NCOL(x) > 1L) "nested" else if (is.factor(x)) "factor" else typeof(x)
+}
+
 handle_object_function <- function(body) {
   .reply_or_error(status = 200L, {
     f <- .requested_object(body)
@@ -51,11 +68,14 @@ handle_object_dataframe <- function(body) {
     if (inherits(frame, c("sfg", "sfc", "geos_geometry"))) frame <- .geometry_frame(frame)
     .expect_kind(is.data.frame(frame), frame, "a data frame")
     positions <- .chunk_positions(body, nrow(frame))
+    # Completion asks for the columns alone, and must not wait for a package.
+    if (!isTRUE(body[["limit"]] == 0)) .load_methods(frame)
     .success_response(
       columns = .columns_json(frame),
       rows = .rows_json(.slice(frame, positions), length(positions)),
       totalRows = nrow(frame),
       classes = as.list(classes),
+      storages = unname(lapply(frame, .column_storage)),
       sfColumn = if (inherits(frame, "sf")) attr(frame, "sf_column")
     )
   })

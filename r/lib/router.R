@@ -31,6 +31,7 @@
   "POST /spatial/geojson" = "handle_spatial_geojson",
   "POST /spatial/wkt" = "handle_spatial_wkt",
   "POST /spatial/column" = "handle_spatial_column",
+  "POST /spatial/rows" = "handle_spatial_rows",
   "POST /data/preview" = "handle_data_preview",
   "POST /r/plot-preview" = "handle_plot_preview",
   "POST /help/search" = "handle_help_search",

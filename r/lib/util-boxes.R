@@ -94,5 +94,16 @@
 # call, and the edges of a wide box are great circles.
 .tervik_meets_rings <- function(geometry, rings) {
   area <- sf::st_sfc(lapply(rings, function(ring) sf::st_polygon(list(ring))))
-  seq_along(geometry) %in% unlist(sf::st_intersects(area, sf::st_set_crs(geometry, NA)))
+  plane <- sf::st_set_crs(.tervik_flatten(geometry), NA)
+  .tervik_meets_area(plane, area)
+}
+
+# One geometry that GEOS cannot even read (an open ring, a line of one point) fails the whole call too. Halving finds
+# it, and it gets the benefit of the doubt.
+.tervik_meets_area <- function(geometry, area) {
+  found <- .or_else(sf::st_intersects(area, geometry))
+  if (!is.null(found)) return(seq_along(geometry) %in% unlist(found))
+  if (length(geometry) <= 1L) return(rep(TRUE, length(geometry)))
+  half <- seq_len(length(geometry) %/% 2L)
+  c(.tervik_meets_area(geometry[half], area), .tervik_meets_area(geometry[-half], area))
 }

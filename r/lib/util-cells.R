@@ -11,6 +11,15 @@
   text
 }
 
+# "%OS" cuts off where it should round, and shows 0.1 s as none.
+.format_times <- function(x) {
+  x <- as.POSIXct(x)
+  micros <- round(as.numeric(x) %% 1 * 1e6)
+  whole <- format(.POSIXct(floor(as.numeric(x)) + micros %/% 1e6, attr(x, "tzone")), "%Y-%m-%d %H:%M:%S")
+  fraction <- sub("\\.?0*$", "", sprintf(".%06.0f", micros %% 1e6))
+  ifelse(is.finite(micros), paste0(whole, fraction), as.character(as.numeric(x)))
+}
+
 # One text for each element of a vector or row of a table's column; a missing value is "NA".
 .format_cells <- function(x) {
   text <- as.character(.cell_texts(x))
@@ -21,7 +30,7 @@
   if (length(dim(x)) > 1L) return(.format_nested_rows(x))
   if (inherits(x, "sfc")) return(vapply(unclass(x), .format_geometry, ""))
   if (inherits(x, "geos_geometry")) return(.format_geos(x))
-  if (inherits(x, "POSIXt")) return(format(x, "%Y-%m-%d %H:%M:%OS", digits = 6L))
+  if (inherits(x, "POSIXt")) return(.format_times(x))
   if (is.factor(x) || is.character(x)) return(as.character(x))
 
   is_bare <- !is.object(x) || inherits(x, c("AsIs", "table", "ts", "units", "haven_labelled", "vctrs_list_of")) ||

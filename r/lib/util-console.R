@@ -1,184 +1,249 @@
 # Live console output of an evaluation.
 #
-# R can't watch a sink while it evaluates. But a text connection assigns its variable anew for every
-# finished line, and when that variable is an active binding, its function runs right then.
+# R can't watch a sink while it evaluates, and runs no timer meanwhile. But a text connection assigns
+# its variable anew for every finished line, and when that variable is an active binding, its function
+# runs right then. Such a connection is called a tap here.
 
 # A text connection copies all its lines for each new one, so it is replaced when it has this many.
-.LINES_PER_CONNECTION <- 200L
+.LINES_PER_TAP <- 200L
 
-# Lines are sent at once until a flood has used up the burst; then they are collected. No timer can
-# run during an evaluation, so a line that is held back waits for the next.
-.MESSAGE_BURST <- 100
+# Lines are sent at once until a flood has used up the burst; then they are collected. What is held
+# back leaves with a later line, at the end of the expression, or when R pauses (util-base-hooks).
+.MESSAGE_BURST <- 300
 .MESSAGES_PER_SECOND <- 25
 
 # Collects pieces of text into "stdout" and "stderr" messages, in their order.
 .new_outbox <- function() {
+  process <- Sys.getpid()
   pieces <- character()
-  count <- 0L
   kind <- "stdout"
-  printed <- list()
+  unfinished_kind <- ""
   due <- 0
 
   send <- function() {
-    if (count == 0L) return(invisible())
-    text <- paste(pieces[seq_len(count)], collapse = "")
-    count <<- 0L
-    if (kind == "stdout") printed[[length(printed) + 1L]] <<- text
+    text <- paste(pieces, collapse = "")
+    pieces <<- character()
+    # A forked worker has a copy of the sockets, but not the thread that serves them.
+    if (!nzchar(text) || Sys.getpid() != process) return(invisible())
     due <<- max(due, unclass(Sys.time()) - .MESSAGE_BURST / .MESSAGES_PER_SECOND) + 1 / .MESSAGES_PER_SECOND
-    broadcast_console(text, kind)
+    broadcast_console(text, kind, continues_line = kind == unfinished_kind)
+    unfinished_kind <<- if (endsWith(text, "\n")) "" else kind
   }
 
-  add <- function(type, text, end = "") {
+  add <- function(type, text) {
     if (type != kind) {
       send()
       kind <<- type
     }
-    count <<- count + 2L
-    pieces[count - 1L] <<- text
-    pieces[count] <<- end
-    if (unclass(Sys.time()) >= due) send()
+    pieces[length(pieces) + 1L] <<- text
   }
 
-  take_printed <- function() {
-    on.exit({
-      printed <<- list()
-      due <<- 0
-    })
-    paste(unlist(printed), collapse = "")
+  reset <- function() {
+    unfinished_kind <<- ""
+    due <<- 0
   }
 
-  list(add = add, send = send, take_printed = take_printed)
+  list(add = add, send = send, is_due = function() unclass(Sys.time()) >= due, reset = reset)
 }
 
-# A text connection that hands on what is written to it. `before_line` hears of its first
-# line, and of every line once it is full.
-.new_tap <- function(type, outbox, before_line) {
-  # The connection doesn't protect its lines from the garbage collector: this reference does.
-  lines <- character()
-  is_forced <- FALSE
-  add <- outbox$add
+# closeAllConnections() closes ours too, and their numbers are then given to others.
+.is_still_open <- function(con) {
+  any(getAllConnections() == con[[1L]]) && identical(attr(getConnection(con), "conn_id"), attr(con, "conn_id"))
+}
 
+# A text connection that calls `on_line(con, lines)` with all its lines whenever one is finished.
+.new_tap <- function(on_line) {
+  # The connection doesn't protect its lines from the garbage collector: these references do. It takes
+  # the new lines for its own only when the binding's function returns, which an interrupt can prevent.
+  lines <- character()
+  former_lines <- NULL
   holder <- new.env()
   makeActiveBinding("text", env = holder, function(value) {
     if (missing(value)) return(lines)
+    if (length(value) > 0L) on_line(con, value)
+    former_lines <<- lines
     lines <<- value
-    n <- length(value)
-    if (n == 0L) return()
-    if (is_forced) return(add(type, value[[n]]))
-    if (n == 1L || n >= .LINES_PER_CONNECTION) before_line(con, n)
-    add(type, value[[n]], "\n")
   })
   con <- eval(as.call(list(textConnection, "text", "w", local = TRUE)), holder)
-
-  # closeAllConnections() closes this one too, and its number is then given to another.
-  is_open <- function() {
-    con %in% getAllConnections() && identical(attr(getConnection(con), "conn_id"), attr(con, "conn_id"))
-  }
-
-  # The connection gives up an unfinished line only when the line ends, so we end it.
-  pass_unfinished <- function() {
-    if (!is_open() || !isIncomplete(con)) return(invisible())
-    is_forced <<- TRUE
-    on.exit(is_forced <<- FALSE)
-    writeLines("", con)
-  }
-
-  dispose <- function() {
-    pass_unfinished()
-    if (is_open()) close(con)
-  }
-
-  list(con = con, is_open = is_open, pass_unfinished = pass_unfinished, dispose = dispose)
 }
 
-# Diverts "stdout" or "stderr" into the outbox. A sink that the user's code set up stays in force,
-# also from one evaluation to the next.
-.new_diversion <- function(type, outbox) {
-  sink_type <- if (type == "stdout") "output" else "message"
-  current <- NULL
-  # The call that filled a connection may still be writing to it, so it is closed one turn later.
-  retired <- NULL
-
-  is_undiverted <- function() if (type == "stdout") sink.number() == 0L else sink.number("message") == 2L
-
-  is_in_force <- function() {
-    if (is.null(current) || !current$is_open()) return(FALSE)
-    if (type == "stdout") sink.number() == 1L && stdout() == current$con else sink.number("message") == current$con
+# The tap in use and the one before it, to which the call that filled it may still be writing.
+.new_taps <- function(on_line) {
+  taps <- list()
+  open_ones <- function() taps[vapply(taps, .is_still_open, NA)]
+  is_current <- function(con) length(taps) > 0L && con == taps[[1L]] && .is_still_open(taps[[1L]])
+  renew <- function() {
+    taps <<- c(list(.new_tap(on_line)), open_ones())
+    for (spent in taps[-(1:2)]) close(spent)
+    taps[[1L]]
   }
+  list(renew = renew, open_ones = open_ones, is_current = is_current)
+}
 
-  divert <- function() {
-    if (!is.null(retired)) retired$dispose()
-    retired <<- current
-    current <<- .new_tap(type, outbox, before_line)
-    sink(current$con, type = sink_type)
-  }
+# Standard output goes into a buffer, and through it into a tap that only tells when to look there.
+# Code may keep what stdout() gave it, and R crashes when a connection is closed under a running
+# cat(): so the buffer stays for good, and the taps change beneath it.
+.new_stdout_diversion <- function(after_line) {
+  buffer <- NULL
 
-  before_line <- function(con, n) {
-    if (n == 1L) {
-      if (!is.null(retired) && con != retired$con) retired$pass_unfinished()
-    } else if (con == current$con && is_in_force()) {
-      sink(type = sink_type)
-      divert()
-    }
-  }
+  taps <- .new_taps(function(tap, lines) {
+    # A sink() too many has taken the buffer away.
+    if (stdout()[[1L]] == tap[[1L]] && .is_still_open(buffer)) writeLines(lines[[length(lines)]], buffer)
+    after_line()
+    if (length(lines) >= .LINES_PER_TAP && taps$is_current(tap) && is_in_force()) suspendInterrupts(divert_anew())
+  })
 
-  pass_unfinished <- function() {
-    if (!is.null(retired)) retired$pass_unfinished()
-    if (!is.null(current)) current$pass_unfinished()
-  }
+  is_in_force <- function() sink.number() == 2L && .is_still_open(buffer) && stdout() == buffer
 
+  # A sink that the user's code set up stays in force, also from one evaluation to the next.
   release <- function() {
-    pass_unfinished()
-    if (is_in_force()) sink(type = sink_type)
-    # Ours can't be taken from under a sink of the user's.
-    if (type == "stdout" && !is_undiverted()) return(invisible())
-    for (tap in list(retired, current)) if (!is.null(tap)) tap$dispose()
-    current <<- retired <<- NULL
+    had_buffer <- is_in_force()
+    if (had_buffer) sink()
+    if (sink.number() != 1L || !taps$is_current(stdout())) return(invisible())
+    if (!had_buffer && isIncomplete(stdout())) cat("\n")
+    sink()
+  }
+
+  divert_anew <- function() {
+    release()
+    if (sink.number() > 0L) return(invisible())
+    if (!.is_still_open(buffer)) buffer <<- rawConnection(raw(), "w")
+    sink(taps$renew())
+    sink(buffer, split = TRUE)
+  }
+
+  take <- function() {
+    if (!.is_still_open(buffer)) return("")
+    bytes <- rawConnectionValue(buffer)
+    seek(buffer, 0)
+    truncate(buffer)
+    .bytes_as_text(bytes)
+  }
+
+  # The call of `frame` would stay with one tap however much it writes, and take minutes for a large text.
+  bypass_tap <- function(frame) {
+    if (!is_in_force()) return(invisible())
+    suspendInterrupts({
+      sink()
+      sink(buffer, split = FALSE)
+      do.call(on.exit, list(as.call(list(end_bypass))), envir = frame)
+    })
+  }
+
+  end_bypass <- function() {
+    suspendInterrupts(divert_anew())
+    after_line()
+  }
+
+  list(engage = function() if (!is_in_force()) divert_anew(), release = release, take = take, bypass_tap = bypass_tap)
+}
+
+# The error stream can't be split, so here the taps carry the text. stderr() is never one of them.
+.new_stderr_diversion <- function(on_text) {
+  line_end <- "\n"
+
+  taps <- .new_taps(function(tap, lines) {
+    on_text(paste0(lines[[length(lines)]], line_end))
+    if (length(lines) >= .LINES_PER_TAP && taps$is_current(tap) && is_in_force()) sink(taps$renew(), type = "message")
+  })
+
+  is_undiverted <- function() sink.number("message") == 2L
+  is_in_force <- function() any(sink.number("message") == unlist(taps$open_ones()))
+
+  # A tap gives up an unfinished line only when the line ends, so we end it.
+  pass_unfinished <- function() {
+    line_end <<- ""
+    on.exit(line_end <<- "\n")
+    for (tap in rev(taps$open_ones())) if (isIncomplete(tap)) writeLines("", tap)
   }
 
   list(
-    engage = function() if (is_undiverted()) divert(),
-    is_redirected = function() !is_undiverted() && !is_in_force(),
-    pass_unfinished = pass_unfinished,
-    release = release
+    engage = function() if (is_undiverted()) sink(taps$renew(), type = "message"),
+    release = function() if (is_in_force()) sink(type = "message"),
+    is_redirected = function() !is_in_force() && !is_undiverted(),
+    pass_unfinished = pass_unfinished
   )
 }
 
-.console <- function() {
-  if (is.null(.tervik_env$console)) {
-    outbox <- .new_outbox()
-    .tervik_env$console <- list(
-      outbox = outbox,
-      stdout = .new_diversion("stdout", outbox),
-      stderr = .new_diversion("stderr", outbox)
-    )
+.new_console <- function() {
+  outbox <- .new_outbox()
+  is_capturing <- FALSE
+  printed <- character()
+  command_file <- NULL
+
+  collect <- function() {
+    if (!is.null(command_file)) {
+      outbox$add("stdout", .or_else(suppressWarnings(.bytes_as_text(.read_bytes(command_file))), ""))
+      unlink(command_file)
+      command_file <<- NULL
+    }
+    text <- output$take()
+    if (!nzchar(text)) return(invisible())
+    printed[length(printed) + 1L] <<- text
+    outbox$add("stdout", text)
   }
-  .tervik_env$console
+
+  send <- function() {
+    suspendInterrupts({
+      collect()
+      outbox$send()
+    })
+  }
+
+  add_error_text <- function(text) {
+    suspendInterrupts({
+      collect()
+      outbox$add("stderr", text)
+      if (outbox$is_due()) outbox$send()
+    })
+  }
+
+  output <- .new_stdout_diversion(function() if (outbox$is_due()) send())
+  errors <- .new_stderr_diversion(add_error_text)
+
+  list(
+    # Called before every expression, since the one before may have removed our sinks.
+    capture = function() {
+      is_capturing <<- TRUE
+      output$engage()
+      errors$engage()
+    },
+
+    # Sends everything so far, unfinished lines too.
+    flush = function() {
+      if (!is_capturing) return(invisible())
+      errors$pass_unfinished()
+      send()
+    },
+
+    # Ends the capture and gives everything that was printed on standard output.
+    release = function() {
+      errors$pass_unfinished()
+      errors$release()
+      output$release()
+      send()
+      outbox$reset()
+      is_capturing <<- FALSE
+      on.exit(printed <<- character())
+      paste(printed, collapse = "")
+    },
+
+    # Shows a message or warning where it belongs among the output, or where the user sinks them.
+    show_condition = function(text) {
+      if (errors$is_redirected()) return(cat(text, file = stderr()))
+      errors$pass_unfinished()
+      add_error_text(text)
+    },
+
+    bypass_tap = output$bypass_tap,
+
+    # A file for the output of a command that is about to run; NULL outside an evaluation.
+    file_for_command = function() {
+      if (!is_capturing) return(NULL)
+      send()
+      command_file <<- tempfile(tmpdir = tempdir(check = TRUE))
+    }
+  )
 }
 
-# Called before every expression, since the one before may have removed our sinks.
-.capture_console <- function() {
-  .console()$stdout$engage()
-  .console()$stderr$engage()
-}
-
-.send_console_output <- function() .console()$outbox$send()
-
-# Ends the capture and gives everything that was printed on standard output.
-.release_console <- function() {
-  console <- .console()
-  console$stdout$release()
-  console$stderr$release()
-  console$outbox$send()
-  console$outbox$take_printed()
-}
-
-# Shows a message or warning where it belongs among the output; FALSE when the user sinks them.
-.show_condition_text <- function(text) {
-  console <- .console()
-  if (console$stderr$is_redirected()) return(FALSE)
-  console$stdout$pass_unfinished()
-  console$stderr$pass_unfinished()
-  console$outbox$add("stderr", paste(text, collapse = ""))
-  TRUE
-}
+.console <- function() .tervik_env$console %||% (.tervik_env$console <- .new_console())

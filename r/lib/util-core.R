@@ -11,6 +11,12 @@ CRAN_REPOSITORY <- .setting("TERVIK_CRAN", "https://ftp.osuosl.org/pub/cran")
 
 .is_text <- function(x) is.character(x) && length(x) == 1L && !is.na(x) && nzchar(x)
 
+.set_locked <- function(name, value, env) {
+  unlockBinding(name, env)
+  assign(name, value, envir = env)
+  lockBinding(name, env)
+}
+
 .epoch_ms <- function() sprintf("%.0f", as.numeric(Sys.time()) * 1000)
 
 # A line for the shell's log. Connection 1 is the process's own output, whatever sink is in force.
@@ -75,8 +81,10 @@ options_response <- function() {
   )
 }
 
-broadcast_console <- function(text, type = "stdout") {
-  .broadcast_json(paste0('{"type":"', type, '","text":', .json_strings(text), "}"))
+# A text begins a line of its own in the console, unless it continues the unfinished one before it.
+broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
+  data <- if (continues_line) ',"data":{"continuesLine":true}'
+  .broadcast_json(paste0('{"type":"', type, '","text":', .json_strings(text), data, "}"))
 }
 
 .warn_in_console <- function(...) broadcast_console(paste0("Warning: ", ...), "stderr")

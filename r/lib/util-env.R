@@ -2,6 +2,7 @@
 
 # The steps of an access path such as a$`b c`[[2]][["d"]]: names as texts, positions as numbers.
 # The path is parsed, never evaluated. Any other text is one name, as in `my data` without backticks.
+# A path may begin with as.environment("name"); its first step is then that entry of the search path.
 .parse_access_path <- function(path) {
   if (!.is_text(path)) stop("A name is required")
   .path_steps(.or_else(str2lang(path))) %||% list(path)
@@ -9,7 +10,11 @@
 
 .path_steps <- function(expr) {
   if (is.name(expr)) return(list(as.character(expr)))
-  if (!is.call(expr) || length(expr) != 3L) return(NULL)
+  if (!is.call(expr)) return(NULL)
+  if (length(expr) == 2L && identical(expr[[1L]], quote(as.environment)) && is.character(expr[[2L]])) {
+    return(list(as.environment(expr[[2L]])))
+  }
+  if (length(expr) != 3L) return(NULL)
   step <- expr[[3L]]
   if (identical(expr[[1L]], quote(`$`))) {
     step <- as.character(step)
@@ -33,7 +38,8 @@
 # further up can't stand in for an object that is gone.
 .resolve_access_path <- function(path, env_name = NULL, inherits = FALSE) {
   steps <- .parse_access_path(path)
-  root <- get(steps[[1L]], envir = resolve_env(env_name %||% ".GlobalEnv"), inherits = inherits)
+  root <- steps[[1L]]
+  if (!is.environment(root)) root <- get(root, envir = resolve_env(env_name %||% ".GlobalEnv"), inherits = inherits)
   .follow_steps(root, steps[-1L])
 }
 

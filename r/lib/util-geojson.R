@@ -12,7 +12,7 @@
 
 # A FeatureCollection in EPSG:4326, one feature per row in row order, of an sf object, sfc, sfg or geos vector.
 .tervik_geojson <- function(x, columns = if (is.data.frame(x)) as.list(x)) {
-  geometry <- .tervik_to_lonlat(.tervik_straighten(.tervik_as_sfc(x)))
+  geometry <- .tervik_to_lonlat(.tervik_flatten(.tervik_straighten(.tervik_as_sfc(x))))
   features <- sprintf(
     '{"type":"Feature","properties":%s,"geometry":%s}',
     .tervik_geojson_properties(columns, length(geometry)),
@@ -77,7 +77,7 @@
   }
   rows <- vapply(items, nrow, 0L)
   values <- as.numeric(unlist(items, use.names = FALSE))
-  # Each matrix lies column after column in `values`; Z and M are left behind.
+  # Each matrix lies column after column in `values`.
   x <- sequence(rows, from = cumsum(c(1L, lengths(items)))[seq_along(rows)])
   .tervik_json_arrays(.tervik_geojson_positions(values[x], values[x + rep(rows, rows)]), rows)
 }

@@ -12,6 +12,7 @@
   )
   setHook("before.plot.new", .before_base_plot)
   setHook("before.grid.newpage", .before_new_page)
+  .install_base_hooks()
 
   if (!.is_text(getOption("pdfviewer")) && .Platform$OS.type != "windows") {
     viewer <- unname(Sys.which(.os_opener()))
@@ -24,7 +25,7 @@
 
 .register_widget <- function(id, file, kind = NULL) {
   .tervik_env$widgets[[id]] <- c(list(file = file, dir = dirname(file)), kind = kind)
-  .send_console_output()
+  .console()$flush()
   broadcast_system(list(type = "widget", data = list(id = id)))
 }
 

@@ -58,12 +58,39 @@
 
 .vector_preview <- function(x) {
   cut <- length(x) > 6L
-  shown <- if (cut) x[1:5] else x
-  if (is.character(shown)) shown <- substr(shown, 1L, .MAX_PREVIEW_CHARS)
-  # format() is the slowest call of a listing. It has only to round numbers and to even out widths.
-  is_even <- !is.object(shown) && !is.double(shown) && !is.complex(shown) && !anyNA(shown) &&
-    all(nchar(shown, "width") == nchar(shown[1L], "width"))
-  paste(c(if (is_even) as.character(shown) else format(shown), if (cut) "..."), collapse = " ")
+  paste(c(.format_together(if (cut) x[1:5] else x), if (cut) "..."), collapse = " ")
+}
+
+# What format() gives. That is the slowest call of a listing, so the usual cases go without it.
+.format_together <- function(x) {
+  if (is.character(x)) x <- substr(x, 1L, .MAX_PREVIEW_CHARS)
+  if (is.object(x) || anyNA(x) || is.complex(x)) return(format(x))
+  if (is.double(x)) {
+    layout <- format.info(x)
+    return(if (layout[[3L]] == 0L) sprintf(sprintf("%%%d.%df", layout[[1L]], layout[[2L]]), x + 0) else format(x))
+  }
+  widths <- if (length(x) > 1L) nchar(x, "width")
+  if (all(widths == widths[1L])) as.character(x) else format(x)
+}
+
+.with_commas <- function(n) formatC(as.numeric(n), format = "f", digits = 0L, big.mark = ",", decimal.mark = ".")
+
+.counted <- function(n, unit) paste0(.with_commas(n), " ", unit, if (n != 1) "s")
+
+.raster_preview <- function(x) {
+  size <- dim(x)
+  paste(.with_commas(size[[2L]]), "\u00d7", .with_commas(size[[1L]]), "cells,", .counted(size[[3L]], "band"))
+}
+
+# The count is the catalogue's, noted when the variable was bound: a listing never queries the table.
+.with_stored_previews <- function(previews, names) {
+  for (name in intersect(names(.tervik_env$tvik_proxies), names)) {
+    record <- .tervik_env$tvik_proxies[[name]]
+    if (record$kind == "raster" || !isTRUE(record$n_rows >= 0)) next
+    file <- basename(.tervik_env$db_conns[[record$handle]]$file_path)
+    previews[names == name] <- .json_strings(paste(.counted(record$n_rows, "row"), "in", file))
+  }
+  previews
 }
 
 .object_preview <- function(x) {
@@ -71,6 +98,8 @@
   if (is.data.frame(x)) return(sprintf("%d obs. of %d variables", .row_names_info(x, 2L), length(x)))
   if (is.function(x)) return(paste0("function(", paste(names(.function_formals(x)), collapse = ", "), ")"))
   if (is.environment(x)) return("<environment>")
+  if (inherits(x, "tbl_lazy")) return(paste("Lazy table of", .counted(ncol(x), "variable")))
+  if (isS4(x) && .first_class(x) == "SpatRaster") return(.raster_preview(x))
   if (is.list(x) && !inherits(x, "sfc")) sprintf("List of %d", length(x)) else .first_class(x)
 }
 
@@ -167,7 +196,10 @@ list_env_objects <- function(env, env_name, is_package = FALSE, depth = 0L, visi
   values <- unname(values)
   summary <- if (is_package) .package_members(values) else object_summary(values)
   members <- c(list(name = .json_strings(names)), summary)
-  if (env_name == ".GlobalEnv") members$tvikProxy <- .proxy_member(names)
+  if (env_name == ".GlobalEnv") {
+    members$tvikProxy <- .proxy_member(names)
+    members$preview <- .with_stored_previews(members$preview, names)
+  }
   members$children <- .children_member(values, depth, visited_envs, with_lists = !is_package)
   .json_array(.json_objects(members))
 }

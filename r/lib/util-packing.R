@@ -50,9 +50,9 @@
   typeof(x) == "externalptr" || (isS4(x) && any(vapply(attributes(x), holds_pointer, NA)))
 }
 
-# A walk over a value and everything in its lists, data frames and plain environments. `replace` gives
-# a replacement or NULL; so does the walk. Environments keep their identity and are changed in place,
-# and `on_change` is told the old value.
+# A walk over a value and everything in its lists, data frames, plain environments and R6 objects.
+# `replace` gives a replacement or NULL; so does the walk. Environments keep their identity and are
+# changed in place, and `on_change` is told the old value.
 .new_walk <- function(replace, on_change = function(env, name, value) NULL) {
   visited <- new.env()
 
@@ -69,7 +69,7 @@
   }
 
   walk_environment <- function(env) {
-    id <- format(env)
+    id <- format.default(env)
     if (!is.null(visited[[id]])) return(visited[[id]]$result)
     visited[[id]] <- list()
     for (name in Filter(function(name) !bindingIsActive(name, env), names(env))) {
@@ -87,7 +87,7 @@
   walk <- function(x) {
     replace(x) %||% if (typeof(x) == "list" && !inherits(x, c("sfc", "geos_geometry"))) {
       walk_list(x)
-    } else if (typeof(x) == "environment" && !is.object(x) && !nzchar(environmentName(x))) {
+    } else if (typeof(x) == "environment" && (!is.object(x) || inherits(x, "R6")) && !nzchar(environmentName(x))) {
       walk_environment(x)
     }
   }

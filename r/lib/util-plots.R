@@ -79,7 +79,7 @@
 .png_address <- function(bytes) paste0("data:image/png;base64,", .base64(bytes))
 
 .broadcast_plot <- function(bytes) {
-  .send_console_output()
+  .console()$flush()
   broadcast_system(list(type = "plot", data = .png_address(bytes)))
 }
 

@@ -16,8 +16,8 @@
 
 .tvik_proxy_holds <- function(record, value) {
   if (identical(record$kind, "raster")) {
-    same_file <- function(paths) identical(normalizePath(paths, mustWork = FALSE), normalizePath(record$path))
-    return(inherits(value, "SpatRaster") && same_file(unique(terra::sources(value))))
+    # Not the file alone: one band of it, or another CRS, would be replaced by the stored raster on reconnecting.
+    return(inherits(value, "SpatRaster") && identical(.tervik_raster_fingerprint(value), record$fingerprint))
   }
   found <- .tvik_resolve_proxy(value)
   identical(found$handle, record$handle) && identical(found$name, record$name)

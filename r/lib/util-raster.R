@@ -2,6 +2,7 @@
 
 .WEB_MERCATOR_ORIGIN <- 20037508.342789244
 .TERVIK_RASTER_SAMPLE <- 100000L
+.TERVIK_WORLD_WARP_CELLS <- 2e8
 .TERVIK_RASTER_PACKAGE_CLASSES <- c("RasterLayer", "RasterStack", "RasterBrick")
 
 .tervik_raster_dir <- function() {
@@ -152,8 +153,12 @@
   box <- if (nzchar(crs)) .or_else(.tervik_extent_lonlat(.tervik_raster_extent(raster), sf::st_crs(crs)))
   if (is.null(box)) return(NULL)
   if (box[1L] >= 180) box <- box - c(360, 0, 360, 0)
-  # Longitudes from 0 to 360, or across the date line: what passes 180 belongs at the other end of the map.
-  if (box[3L] > 181 || box[1L] < -181) box[c(1L, 3L)] <- c(-180, 180)
+  # Longitudes from 0 to 360, or across the date line: what passes 180 belongs at the other end of the map. But the
+  # warp then spans the world, which a sliver is not worth and a fine raster cannot afford.
+  width <- box[3L] - box[1L]
+  crosses <- max(box[3L] - 180, -180 - box[1L]) > width / terra::ncol(raster)
+  affordable <- width > 90 || terra::ncell(raster) * 360 / width <= .TERVIK_WORLD_WARP_CELLS
+  if (crosses && affordable) box[c(1L, 3L)] <- c(-180, 180)
   .tervik_box_overlap(box, .TERVIK_WORLD)
 }
 

@@ -2,6 +2,14 @@
 
 .TERVIK_STRAIGHT_TYPES <- c("POINT", "MULTIPOINT", "LINESTRING", "MULTILINESTRING", "POLYGON", "MULTIPOLYGON")
 
+# Some versions of GDAL leave curves with Z or M as they are, unless the format they write has no curves.
+.TERVIK_STRAIGHTENING_TARGETS <- list(
+  gpkg = list(extension = ".gpkg", options = c("-f", "GPKG", "-nlt", "CONVERT_TO_LINEAR")),
+  spatialite = list(
+    extension = ".sqlite", options = c("-f", "SQLite", "-dsco", "SPATIALITE=YES", "-dsco", "INIT_WITH_EPSG=NO")
+  )
+)
+
 # The geometries of an sf object, an sfc, one sfg or a geos vector, as an sfc.
 .tervik_as_sfc <- function(x) {
   if (inherits(x, "sfg")) return(sf::st_sfc(x))
@@ -15,13 +23,27 @@
 
 .tervik_wkb_to_sfc <- function(wkb, crs = sf::NA_crs_) {
   if (length(wkb) == 0L) return(sf::st_sfc(crs = crs))
-  sf::st_as_sfc(structure(wkb, class = "WKB"), crs = crs)
+  read <- function(bytes, ...) sf::st_as_sfc(structure(bytes, class = "WKB"), ...)
+  # sf reads a mixture of flat and three-dimensional geometries only one by one.
+  .or_else(read(wkb, crs = crs), .tervik_rebuild_sfc(lapply(wkb, function(bytes) read(list(bytes))[[1L]]), crs))
 }
 
 # An sfc from a plain list of geometries, so that its class, extent and empty count are computed afresh.
 .tervik_rebuild_sfc <- function(geometries, crs) {
   attributes(geometries) <- NULL
-  sf::st_sfc(geometries, crs = crs)
+  # Mixed dimensions pass only through c().
+  .or_else(sf::st_sfc(geometries, crs = crs), sf::st_set_crs(do.call(c, lapply(geometries, sf::st_sfc)), crs))
+}
+
+# "XY", "XYZ", "XYM" or "XYZM" for each geometry. They can differ: a file's missing geometries are read as "XY".
+# sf hands a whole column to GEOS and GDAL in the dimensions of its first geometry, which garbles the others.
+.tervik_dimensions <- function(geometry) {
+  vapply(unclass(geometry), class, character(3L), USE.NAMES = FALSE)[1L, ]
+}
+
+# Without Z, and without M, which GEOS refuses.
+.tervik_flatten <- function(geometry) {
+  if (all(.tervik_dimensions(geometry) == "XY")) geometry else sf::st_zm(geometry)
 }
 
 .tervik_geometry_types <- function(geometry) {
@@ -54,20 +76,22 @@
   geometries[nested] <- lapply(geometries[nested], function(collection) {
     sf::st_geometrycollection(.tervik_straighten_list(unclass(collection)))
   })
-  if (!all(nested)) geometries[!nested] <- .tervik_gdal_straighten(geometries[!nested])
+  for (target in .TERVIK_STRAIGHTENING_TARGETS) {
+    curved <- .tervik_is_curved(geometries)
+    if (any(curved)) geometries[curved] <- .tervik_gdal_straighten(geometries[curved], target)
+  }
+  if (any(.tervik_is_curved(geometries))) stop("GDAL could not straighten the curves", call. = FALSE)
   geometries
 }
 
 # st_cast cannot straighten a CURVEPOLYGON; GDAL can, but only from file to file.
-.tervik_gdal_straighten <- function(geometries) {
-  files <- tempfile("tervik-curves-", fileext = c(".csv", ".gpkg"))
+.tervik_gdal_straighten <- function(geometries, target) {
+  files <- tempfile("tervik-curves-", fileext = c(".csv", target$extension))
   on.exit(unlink(files))
   wkt <- vapply(geometries, .tervik_wkt, "", USE.NAMES = FALSE)
   writeLines(c("position,WKT", sprintf("%d,\"%s\"", seq_along(wkt), wkt)), files[1L])
-  sf::gdal_utils(
-    "vectortranslate", files[1L], files[2L],
-    options = c("-f", "GPKG", "-nlt", "CONVERT_TO_LINEAR", "-select", "position", "-lco", "SPATIAL_INDEX=NO")
-  )
+  options <- c(target$options, "-select", "position", "-lco", "SPATIAL_INDEX=NO")
+  suppressWarnings(sf::gdal_utils("vectortranslate", files[1L], files[2L], options))
   straight <- sf::st_geometry(sf::st_read(files[2L], quiet = TRUE, promote_to_multi = FALSE))
   if (length(straight) != length(geometries)) stop("GDAL could not straighten the curves", call. = FALSE)
   lapply(straight, .tervik_faces_to_polygons)
@@ -110,7 +134,7 @@
 
 # Two-dimensional WKT in EPSG:4326 with all digits, curves kept.
 .tervik_lonlat_wkt <- function(x) {
-  .tervik_wkt(.tervik_to_lonlat(sf::st_zm(.tervik_as_sfc(x))))
+  .tervik_wkt(.tervik_to_lonlat(.tervik_flatten(.tervik_as_sfc(x))))
 }
 
 # "EPSG:4326" where the CRS has an authority's code, else its PROJ text; NA when it has neither.

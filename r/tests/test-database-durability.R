@@ -30,11 +30,18 @@ test_that("after a fatal error the file is open again under its handle, its vari
   expect_equal(proxies_of(server), c(cars_db = "cars"))
 })
 
-test_that("an import that runs out of space says so and costs nothing", {
+test_that("running out of space says so and costs nothing", {
   skip_if_not(grepl("bash", readLines(file.path(R.home("bin"), "R"), 1L)), "the size limit needs an R that starts through bash")
   limit <- file.path(local_folder(), "limit.sh")
-  writeLines(c("trap '' XFSZ", "ulimit -f 8000"), limit)
+  file.create(limit)
   server <- local_server(c(BASH_ENV = limit))
+  rasters <- local_database(server)
+  rasters$save("terra::rast(matrix(sin(1:1.2e6), 1e3))", "large")
+  writeLines(c("trap '' XFSZ", "ulimit -f 8000"), limit)
+  server$restart()
+  rasters$open()
+  expect_match(rasters$refusal("/db/connect-object", "large", varName = "r"), "Could not rebuild.*File too large")
+
   db <- local_database(server)
   db$save("cars")
   db$connect("cars", "cars_db")

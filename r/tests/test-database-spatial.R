@@ -83,6 +83,25 @@ test_that("the limit counts features that really meet the view", {
   expect_false(features(db, "t", corner, limit = 3)$truncated)
 })
 
+test_that("odd geometries neither fail a view nor come back changed", {
+  db <- local_database(server)
+  layers <- list(
+    measured = c("LINESTRING M (0 0 1, 2 2 3)", "LINESTRING M (0 1.4 1, 6 9 3)"),
+    unreadable = c("POLYGON ((0 0, 2 0, 2 2, 0 2))", "LINESTRING (0 1.4, 6 9)"),
+    missing = c("POINT Z (1 1 3)", "POINT EMPTY"),
+    arcs = c("CIRCULARSTRING Z (0 0 1, 1 1 2, 2 0 3)", "POINT Z (9 9 1)")
+  )
+  for (name in names(layers)) {
+    source <- sprintf("layer(%s)", paste(deparse(layers[[name]]), collapse = ""))
+    db$save(source, name)
+    expect_equal(db$load(name), server$value(source), tolerance = 0, label = name)
+    expect_equal(keys_in(db, name, c(0.5, 0.5, 1.5, 1.5)), 1, label = name)
+  }
+  db$save("layer(c(rep('POINT EMPTY', 200), 'POINT Z (1 2 3)'))", "late")
+  expect_true(db$call("/dataset/has-zm", "late")$hasZM)
+  expect_match(db$try_save("transform(layer('POINT (1 2)'), Geometry = 1)", "t")$error, "rename the column 'Geometry'")
+})
+
 test_that("moving one vertex changes only that vertex", {
   db <- local_database(server)
   db$save("projected")
@@ -157,6 +176,8 @@ test_that("rasters come back with the same cells", {
     expect_equal(db$call("/dataset/preview", name)$preview$dtype, rasters[[name]][2], label = name)
   }
   expect_equal(proxies_of(server)[["r"]], "classes")
+  server$run("r <- r[[1]]")
+  expect_false("r" %in% names(proxies_of(server)))
   expect_equal(db$call("/dataset/preview", "zero")$preview$levels, 3)
   expect_equal(db$sql("SELECT count(*) AS n FROM _tvik_raster_tiles WHERE name = 'zero' GROUP BY level ORDER BY level")$n, c(6, 2, 1))
 

@@ -21,10 +21,15 @@ test_that("objects come back identical", {
     nested = 'tibble::tibble(l = list(1, NULL, list("a")), m = matrix(1:6, 3), z = 1i, d = data.frame(a = 1:3))',
     grouped = "dplyr::group_by(iris, Species)",
     series = "data.frame(level = Nile)",
+    misread = 'data.frame(s = c("Stra\\xdfe", NA), f = structure(1:2, levels = c("\\xe4", "a"), class = "factor"))',
+    both_missing = 'data.frame(f = structure(c(1L, 2L, NA), levels = c("a", NA), class = "factor"))',
+    odd_times = "data.frame(mean = .Date(c(0.5, 1)), far = .Date(1e10), ms = .POSIXct(1.6e15), none = .POSIXct(NA))",
+    hostile = 'setNames(data.frame(1, 2, 3, 4, 5), c("a\\"; DROP TABLE _tvik_objects; --", "?", "%s", "rowid", "*"))',
     named = "mtcars",
     subset = "cars[c(9, 3), ]",
     empty = "data.frame()",
     no_rows = "iris[0, ]",
+    no_names = "mtcars[0, ]",
     image = "as.raster(matrix(0:1, 2, 2))",
     nothing = "NULL"
   )
@@ -158,6 +163,9 @@ test_that("files are neither created nor replaced by accident", {
   missing <- file.path(dirname(db$path), "missing.Tvik")
   expect_match(server$post("/db/create", filePath = db$path)$error, "already exists")
   expect_match(server$post("/db/open", filePath = missing)$error, "not found")
+  table <- file.path(dirname(db$path), "table.csv")
+  utils::write.csv(cars, table)
+  expect_match(server$post("/db/open", filePath = table)$error, "Not a project database")
   expect_equal(server$post("/db/open", filePath = db$path)$handle, db$handle)
   expect_equal(server$post("/dataset/bbox", handle = "h", name = "t")$error, "Unknown database handle: h")
   expect_equal(db$refusal("/dataset/bbox", "t"), "Object not found: t")
@@ -175,6 +183,16 @@ test_that("files are neither created nor replaced by accident", {
 
   for (path in c("a", "b", "a")) server$post("/db/recents-add", filePath = path)
   expect_equal(server$get("/db/recents")$files, list("a", "b"))
+})
+
+test_that("nothing counts as saved in a file that was deleted", {
+  skip_on_os("windows")
+  db <- local_database(server)
+  db$save("cars")
+  unlink(db$path)
+  expect_match(db$try_save("women")$error, "moved or deleted")
+  expect_match(server$post("/db/create", filePath = db$path)$error, "still open")
+  expect_identical(db$load("cars"), cars)
 })
 
 test_that("none of this drew a random number", {

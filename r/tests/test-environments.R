@@ -20,6 +20,7 @@ test_that("objects are described by class, shape and a short preview", {
     "layer <- sf::st_as_sf(cars, coords = 1:2); setClass('P', list(a = 'numeric')); s4 <- new('P')",
     "length.odd <- function(x) stop('no'); odd <- structure(1, class = 'odd')",
     "call <- (function(absent) environment())(); formal <- list(alist(a = ))",
+    "grid <- terra::rast(nrows = 6200, ncols = 8000); lazy <- dbplyr::lazy_frame(a = 1, b = 2)",
     "empty <- data.frame(); model <- lm(dist ~ speed, cars)",
     "makeActiveBinding('broken', function() stop('no'), environment())"
   )
@@ -27,7 +28,8 @@ test_that("objects are described by class, shape and a short preview", {
   previews <- c(
     frame = "150 obs. of 5 variables", f = "function(a, ...)", few = " 1.5 10.0", many = "a b c d e ...",
     kinds = "u v", env = "<environment>", items = "List of 2", layer = "50 obs. of 1 variables", s4 = "P",
-    nothing = "NULL", broken = "NULL", empty = "0 obs. of 0 variables", formal = "List of 1", model = "List of 12"
+    nothing = "NULL", broken = "NULL", empty = "0 obs. of 0 variables", formal = "List of 1", model = "List of 12",
+    grid = "8,000 \u00d7 6,200 cells, 1 band", lazy = "Lazy table of 2 variables"
   )
   expect_equal(field(objects[names(previews)], "preview"), previews)
   expect_equal(objects[["my data"]], list(
@@ -126,6 +128,33 @@ test_that("each change reaches the intended object and not its namesake", {
   server$post("/env/create", name = "fresh", parentEnv = "package:stats")
   expect_setequal(user_names(), c("x", "inner", "e", "my env", "my data", "my data_copy", "fresh"))
   expect_equal(server$value("environmentName(parent.env(fresh))"), "package:stats")
+})
+
+test_that("objects of every kind are renamed, copied, moved and removed unchanged", {
+  skip_if_not_installed("duckdb")
+  start_with(
+    ".con <- DBI::dbConnect(duckdb::duckdb()); setClass('P', list(a = 'numeric')); box <- new.env()",
+    ".kept <- list(`my data` = cars, items = list(1, NULL), kinds = factor('u'), s4 = new('P', a = 1))",
+    ".kept$lazy <- dplyr::copy_to(.con, cars); list2env(.kept, globalenv())"
+  )
+  names <- server$value("names(.kept)")
+  expect_equal(unlist(server$post("/object/vector", name = "kinds")$values), "u")
+  expect_equal(server$post("/object/dataframe", name = "my data")$totalRows, 50L)
+  step <- function(route, body, global, boxed = character()) {
+    for (name in names) expect_true(server$post(route, .body = body(name))$success)
+    expect_setequal(field(global_objects()$box$children, "name") %||% character(), boxed)
+    expect_setequal(user_names(), c("box", global))
+    expect_true(server$value(c(
+      "local({ now <- c(mget(setdiff(ls(.GlobalEnv), c('box', .tervik_env$system_names)), .GlobalEnv), as.list(box))",
+      "identical(unname(now), unname(.kept[sub('2(_copy)?$', '', names(now))])) })"
+    )))
+  }
+  renamed <- paste0(names, "2")
+  copies <- paste0(renamed, "_copy")
+  step("/env/rename", function(name) list(oldName = name, newName = paste0(name, "2")), renamed)
+  step("/env/copy", function(name) list(name = paste0(name, "2")), c(renamed, copies))
+  step("/env/move", function(name) list(name = paste0(name, "2"), toEnv = "box"), copies, renamed)
+  step("/env/remove", function(name) list(name = paste0(name, "2"), envName = "box"), copies)
 })
 
 test_that("a database link follows a rename and ends when the variable holds something else", {

@@ -28,6 +28,9 @@ test_that("code is evaluated and printed as at R's own prompt", {
       "setClass('P', list(a = 'numeric')); invisible(setMethod('show', 'P', function(object) cat('P\\n'))); new('P')",
       "P\n"
     ),
+    c("6 * 7; .Last.value", "[1] 42\n[1] 42\n"),
+    c("out <- stdout()", ""),
+    c("for (i in 1:500) cat('\\n', file = out)", strrep("\n", 500L)),
     c("capture.output(print(1))", "[1] \"[1] 1\"\n"),
     c("f <- function() {\n  1 # why\n}\nf", "function() {\n  1 # why\n}\n")
   )
@@ -55,6 +58,24 @@ test_that("output, messages and warnings keep their order, and an error travels 
   expect_match(server$execute("print(1); 1 +* 2")$error, "unexpected '\\*'")
 })
 
+test_that("a caught error that is passed on as a message or warning ends nothing", {
+  result <- evaluate("e <- simpleError('caught'); message(e); warning(e); 1")
+  expect_equal(result$reply$output, "[1] 1\n")
+  expect_equal(text_of(result$messages, "stderr"), "caughtWarning: caught\n")
+  expect_equal(server$execute("withCallingHandlers(message('m'), message = function(m) stop(e))")$error, "caught")
+})
+
+test_that("traceback() gives the user's calls of the last error", {
+  server$execute("inner <- function() log('a'); outer <- function() inner(); outer()")
+  expect_match(server$run("traceback()"), "^2: inner\\(\\)[^\n]*\n1: outer\\(\\)\n$")
+})
+
+test_that("what a system command prints stands among the output", {
+  skip_on_os("windows")
+  result <- evaluate("1; system('echo a; echo b >&2'); system2('cat', input = 'c'); system('echo d', intern = TRUE)")
+  expect_equal(text_of(result$messages, "stdout"), '[1] 1\na\nb\nc\n[1] "d"\n')
+})
+
 test_that("messages are numbered and a reply names the last one it caused", {
   result <- evaluate("print(1); message('x'); numbered <- 1")
   numbers <- vapply(result$messages, `[[`, 0L, "seq")
@@ -68,6 +89,9 @@ test_that("a flood of output arrives whole, in order and in few messages", {
   floods <- c(
     "for (i in 1:5000) cat(i, '\\n', sep = '')",
     "writeLines(as.character(1:5000))",
+    "write.table(1:5000, row.names = FALSE, col.names = FALSE)",
+    "cat(1:5000, sep = '\\n')",
+    "for (from in 0:4) cat(from * 1000 + 1:1000, sep = '\\n')",
     "cat(1); for (i in 2:5000) cat(paste0('\\n', i)); cat('\\n')"
   )
   for (code in floods) {
@@ -88,12 +112,37 @@ test_that("output arrives while the code runs, and an interrupt ends the code on
   expect_equal(server$run("1 + 1"), "[1] 2\n")
 })
 
+test_that("an interrupt in the middle of a flood leaves the console whole", {
+  for (code in rep(c("repeat print(1)", "repeat cat(1, '\\n', file = stderr())"), 3L)) {
+    socket$drain()
+    request <- server$post_later("/r/execute", code = code)
+    socket$receive()
+    server$process$interrupt()
+    expect_equal(request()$error, "Interrupted")
+    expect_equal(server$run("invisible(gc()); 1"), "[1] 1\n")
+  }
+})
+
+test_that("a pause shows the unfinished line and the lines that a flood held back", {
+  for (pause in c("repeat Sys.sleep(0.05)", "flush.console(); repeat NULL")) {
+    socket$drain()
+    code <- sprintf("{ for (i in 1:1000) print(i); cat('Fitting...'); %s }", pause)
+    request <- server$post_later("/r/execute", code = code)
+    wait_until(function() endsWith(socket$receive()$text, "Fitting..."))
+    server$process$interrupt()
+    expect_equal(request()$error, "Interrupted")
+  }
+  messages <- evaluate("cat('Fitting...'); cat('done\\n'); cat('next')")$messages
+  expect_equal(lapply(messages, `[[`, "data"), list(NULL, list(continuesLine = TRUE), NULL))
+})
+
 test_that("the user's own sinks work across runs, and removing ours does no harm", {
   server$run("sink('sunk.txt')")
   expect_equal(server$run("print('hidden')"), "")
   expect_equal(server$run("sink(); print('shown')"), "[1] \"shown\"\n")
   expect_equal(readLines(file.path(server$home, "sunk.txt")), "[1] \"hidden\"")
   expect_equal(server$run("sink(); 1; closeAllConnections(); 2"), "[1] 1\n[1] 2\n")
+  expect_equal(server$run("{ sink(); print(1) }"), "[1] 1\n")
   expect_equal(server$run("capture.output(message('m'), type = 'message')"), "[1] \"m\"\n")
 })
 

@@ -33,6 +33,7 @@ test_that("cells show their values exactly", {
     "factor(c('u', NA))" = c("u", "NA"),
     "c(TRUE, NA)" = c("TRUE", "NA"),
     "as.Date(c('2024-02-29', NA))" = c("2024-02-29", "NA"),
+    ".POSIXct(1577872800 + c(0.1, 0.9999999), 'UTC')" = c("2020-01-01 10:00:00.1", "2020-01-01 10:00:01"),
     "as.POSIXct(c('2024-01-01', NA), tz = 'Pacific/Auckland')" = c("2024-01-01 00:00:00", "NA"),
     "as.difftime(1.5, units = 'hours')" = "1.5",
     "list(1:2, NULL, cars)" = c("1, 2", "NULL", "<data.frame>"),
@@ -53,7 +54,7 @@ test_that("chunks are cut at the end and stay arrays", {
   )
   expect_equal(chunk("dataframe", "df", offset = 2)[-1L], list(
     columns = list(list(name = "n", type = "integer")), rows = list(list("3")), totalRows = 3,
-    classes = list("data.frame"), sfColumn = NULL
+    classes = list("data.frame"), storages = list("integer"), sfColumn = NULL
   ))
   expect_equal(chunk("dataframe", "df", limit = 0)$rows, list())
   expect_equal(chunk("dataframe", "df", offset = 9)$rows, list())
@@ -122,6 +123,16 @@ test_that("geos geometries work alone and as a column", {
   feature <- jsonlite::parse_json(server$post("/spatial/geojson", name = "table")$geojson)$features[[1L]]
   expect_equal(list(feature$properties, feature$geometry$coordinates), list(list(id = 1), list(1, 2)))
   expect_equal(server$post("/spatial/wkt", name = "table", row = 0)$wkt, "POINT (1 2)")
+})
+
+test_that("a restored table gets the methods of its columns before it is shown", {
+  skip_if_not_installed("bit64")
+  # The bits of the integer64 1, made without its package.
+  server$run("restored <- list2DF(list(n = structure(2^-1074, class = 'integer64'), t = I('a')))")
+  server$run("restored$m <- matrix(1:2, 1)")
+  expect_equal(chunk("dataframe", "restored")[c("rows", "storages")], list(
+    rows = list(list("1", "a", "1, 2")), storages = list("double", "character", "nested")
+  ))
 })
 
 test_that("a selection query gives source positions and leaves the source alone", {

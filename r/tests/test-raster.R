@@ -116,6 +116,16 @@ test_that("rasters of the whole globe fill the map", {
   }
 })
 
+test_that("a raster across the date line is drawn on both sides, unless only a sliver crosses", {
+  west_of <- function(xmax) {
+    server$run(sprintf("isles <- terra::rast(nrows = 10, ncols = 10, xmin = 178, xmax = %s, ymin = -2, ymax = 0, vals = 1)", xmax))
+    register("isles", "isles")$bounds4326[[1]]
+  }
+  expect_equal(west_of(180.1), 178)
+  expect_equal(west_of(180.8), -180)
+  expect_equal(tile(register("isles", "isles"), c(9, 0, 256))[128, 128, 4], 255)
+})
+
 test_that("statistics, stretches and histograms come from the cells", {
   server$run("two <- c(terra::rast(matrix(0:100, 1), crs = 'EPSG:3857'), terra::rast(matrix(NA_real_, 1, 101), crs = 'EPSG:3857'))")
   limits <- function(...) unlist(register("two", "two", stretch = list(...))$stretch, use.names = FALSE)

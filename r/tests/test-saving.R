@@ -19,13 +19,14 @@ test_that("tables, layers, rasters and geos geometries come back in a new proces
     "blank <- terra::rast(nrows = 2, ncols = 2); box <- terra::ext(elev)",
     "points <- geos::as_geos_geometry(c('POINT (174.123456789012 -36.5)', NA), crs = 'EPSG:4326')",
     "nested <- list(deep = list(terra::vect(layer)), table = data.frame(id = 1:2, g = points))",
-    "e <- new.env(); e$elev <- elev; e$self <- e"
+    "e <- new.env(parent = as.environment('package:stats')); e$elev <- elev; e$self <- e",
+    "e$holder <- R6::R6Class(public = list(box = NULL))$new(); e$holder$box <- box"
   )
   describe <- c(
     "list(frame, layer, terra::values(elev), terra::crs(elev), unname(terra::coltab(classes)[[1]]),",
     "terra::hasValues(blank), box[1:4],",
     "geos::geos_write_wkt(points), attr(points, 'crs'), terra::geom(nested$deep[[1]]), class(nested$table),",
-    "geos::geos_x(nested$table$g), terra::values(e$self$elev), identical(e, e$self))"
+    "geos::geos_x(nested$table$g), terra::values(e$self$elev), identical(e, e$self), e$holder$box[1:4])"
   )
   before <- server$value(describe)
   socket <- server$socket()

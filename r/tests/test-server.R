@@ -1,4 +1,4 @@
-server <- local_server(env = c(LC_ALL = "C"))
+server <- local_server(env = c(LC_ALL = "C", TERVIK_CRAN = "file:///no/repository"))
 socket <- server$socket()
 
 page_of <- function(path) {
@@ -15,7 +15,8 @@ shown_widget <- function(code) {
 }
 
 test_that("start-up announces the port, moves home and speaks UTF-8 in any locale", {
-  expect_equal(server$log()[1:2], c(paste0("TERVIK_PORT:", server$port), "TERVIK_READY"))
+  markers <- c(paste0("TERVIK_PORT:", server$port), paste0("TERVIK_TEMP:", server$value("normalizePath(tempdir())")))
+  expect_equal(server$log()[1:3], c(markers, "TERVIK_READY"))
   expect_equal(server$value("getwd()"), server$home)
   expect_equal(server$run("x <- 'Zürich'; cat(nchar(x), toupper(x))"), "6 ZÜRICH")
   names <- unlist(server$post("/session/init")$systemNames)
@@ -56,6 +57,23 @@ test_that("every route has its handler, and the modules call nothing that base R
   expect_equal(unknown, character())
 })
 
+test_that("every route answers alike when the user has removed or replaced all the server's names", {
+  routes <- setdiff(server$value("names(.ROUTES)"), "POST /session/reset")
+  answers <- function() {
+    lapply(strsplit(routes, " "), function(route) {
+      reply <- server$request(route[[1L]], route[[2L]])
+      list(route, reply$status, parse_json_bytes(reply$body)[c("success", "error")])
+    })
+  }
+  expected <- answers()
+  server$run("rm(list = ls(all.names = TRUE))")
+  expect_equal(answers(), expected)
+  server$run("for (name in names(.tervik_env$system_values)) assign(name, function(...) stop('replaced'))")
+  expect_equal(answers(), expected)
+  expect_true(server$post("/session/reset")$success)
+  expect_equal(server$run("1 + 1"), "[1] 2\n")
+})
+
 test_that("a WebSocket needs the token; broadcasts reach everyone, a pong only its sender", {
   expect_null(server$socket(token = "wrong")$receive())
   socket$drain()
@@ -72,6 +90,11 @@ test_that("the token is neither in the process's environment nor in a saved imag
   image <- file.path(server$home, "image.RData")
   expect_length(grepRaw(server$token, readBin(image, "raw", file.size(image)), fixed = TRUE), 0L)
   expect_equal(server$run("load('image.RData'); 1"), "[1] 1\n")
+})
+
+test_that("the server outlives its temporary folder", {
+  server$run("unlink(tempdir(), recursive = TRUE)")
+  expect_equal(server$run("1 + 1"), "[1] 2\n")
 })
 
 test_that("interrupts while idle are absorbed", {
@@ -122,6 +145,21 @@ test_that("an htmlwidget opens by itself and fills its frame", {
 test_that("a vignette on R's help server is shown from its installed file", {
   id <- shown_widget("browseURL('http://127.0.0.1:4711/library/httr2/doc/httr2.html#top')")
   expect_match(page_of(paste0("/widget/", id))$text, "httr2")
+})
+
+test_that("without a free port the server says so and ends", {
+  profile <- file.path(server$home, "seed.R")
+  writeLines("set.seed(1)", profile)
+  for (port in withr::with_seed(1, sample(10000:19999, 100L))) {
+    try(httpuv::startServer("127.0.0.1", port, list(), quiet = TRUE), silent = TRUE)
+  }
+  withr::defer(httpuv::stopAllServers())
+  ended <- processx::run(
+    file.path(R.home("bin"), "Rscript"), SERVER_SCRIPT,
+    env = c("current", R_PROFILE_USER = profile), error_on_status = FALSE, timeout = 60
+  )
+  expect_equal(ended$stdout, "TERVIK_ERROR: Could not bind to any port in range 10000-19999\n")
+  expect_equal(ended$status, 1L)
 })
 
 test_that("without a token of its own the server refuses everyone", {

@@ -36,6 +36,7 @@ export const R_PACKAGES = [
   { name: 'curl', need: 'test' },
   { name: 'plotly', need: 'test' },
   { name: 'data.table', need: 'test' },
+  { name: 'bit64', need: 'test' },
   { name: 'geos', need: 'test', cranOnly: true, quickBuild: true },
   // readODS doesn't build against Debian's tzdb.
   { name: 'tzdb', need: 'test', atLeast: '0.4.0', cranOnly: true, quickBuild: true },

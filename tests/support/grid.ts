@@ -27,12 +27,10 @@ export class GridDriver {
     return this.row(row).locator('th')
   }
   cell(row: number, column: number): Locator {
-    return this.row(row)
-      .locator('td')
-      .nth(column - 1)
+    return this.row(row).locator(`[aria-colindex="${column + 1}"]`)
   }
   header(column: number): Locator {
-    return this.viewer.locator('thead th').nth(column)
+    return this.viewer.locator(`thead [aria-colindex="${column + 1}"]`)
   }
 
   title(): Promise<string> {

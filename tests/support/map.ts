@@ -96,6 +96,13 @@ export class MapDriver {
     await this.drawn()
   }
 
+  async removeAll(): Promise<void> {
+    while (await this.button(/^Contents/).isVisible()) {
+      if (!(await this.button('Remove').first().isVisible())) await this.button(/^Contents/).click()
+      await this.button('Remove').first().click()
+    }
+  }
+
   /** Toggles "Legend" or "North Arrow" in the map's settings menu. */
   async toggle(item: 'Legend' | 'North Arrow'): Promise<void> {
     await this.button('Map Settings').click()
@@ -185,6 +192,15 @@ export class MapDriver {
   }
 }
 
+/** Collects the page's warnings and errors, but for those of having no network; the result hands them over. */
+export function watchComplaints(app: App): () => string[] {
+  const logged: string[] = []
+  app.page.on('console', (message) => /warn|error/.test(message.type()) && logged.push(message.text()))
+  // A tile may also be asked for just as its raster is replaced.
+  return () =>
+    logged.splice(0).filter((line) => !/style\.json|\/raster\/tile\/|Failed to load resource|GL Driver/.test(line))
+}
+
 /** A place inside each geometry that the R expression gives. */
 export async function placesIn(app: App, geometries: string): Promise<Place[]> {
   const lonLat = `sf::st_set_crs(sf::st_transform(sf::st_geometry(${geometries}), 4326), NA)`
@@ -204,6 +220,7 @@ export const STAND_IN_COLOR: Rgba = [0, 80, 0, 255]
 function standInAnswer(url: URL) {
   const tiles = [`${url.origin}/stand-in/{z}/{x}/{y}.png${url.search}`]
   if (/\d\.png$|\/tile\/\d/.test(url.pathname)) return { body: TILE, contentType: 'image/png' }
+  if (url.pathname.startsWith('/fonts/')) return { status: 404 }
   if (url.pathname.startsWith('/v4/')) return { json: { tilejson: '2.2.0', tiles } }
   const isMapbox = url.origin === PROVIDERS.mapbox
   const style = {
@@ -212,7 +229,7 @@ function standInAnswer(url: URL) {
       ground: { type: 'raster', tileSize: 256, ...(isMapbox ? { url: 'mapbox://mapbox.satellite' } : { tiles }) },
     },
     layers: [{ id: 'ground', type: 'raster', source: 'ground', paint: { 'raster-fade-duration': 0 } }],
-    ...(isMapbox && { projection: { name: 'globe' } }),
+    ...(isMapbox && { projection: { name: 'globe' }, glyphs: 'mapbox://fonts/mapbox/{fontstack}/{range}.pbf' }),
   }
   return { json: style }
 }

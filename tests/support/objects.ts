@@ -6,10 +6,7 @@ import type { EditorTab } from '@/editor/store'
 import type { App } from './app'
 import { until } from './until'
 
-/**
- * A global variable's name, or an object inside a list (`accessPath`) or in another environment. A restored tab is kept
- * only if a global variable has its `name`, so name a list element after its list.
- */
+/** A global variable's name, or an object inside a list (`accessPath`) or in another environment. */
 export type ObjectAddress = string | { name: string; accessPath?: string; envName?: string }
 
 const ATTEMPTS = 3

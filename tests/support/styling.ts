@@ -54,9 +54,6 @@ export class StyleDialogs {
   /** Leaves the map without a dialog and without layers. */
   async clear(): Promise<void> {
     if (await this.dialog.isVisible()) await this.close()
-    while (await this.map.button(/^Contents/).isVisible()) {
-      if (!(await this.map.button('Remove').first().isVisible())) await this.map.button(/^Contents/).click()
-      await this.map.button('Remove').first().click()
-    }
+    await this.map.removeAll()
   }
 }

@@ -130,8 +130,6 @@ export const PROVIDER_MODELS: Readonly<Record<string, readonly string[]>> = {
   ...Object.fromEntries(LOCAL_PROVIDERS.map(({ id }) => [id, []])),
 }
 
-export const isLocalProvider = (provider: string) => LOCAL_PROVIDER_MAP.has(provider)
-
 export function localBaseUrl(provider: string, keys: Keys): string {
   const row = LOCAL_PROVIDER_MAP.get(provider)
   return row ? keys[row.urlKeyId]?.trim() || row.defaultUrl : ''

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { rClient } from '@/core/r/client'
-import { runCode } from '@/core/r/run'
 import { AddColumnDialog } from './add-column/AddColumnDialog'
 import { matrixCellCode } from './code/cell-code'
 import { Grid } from './grid/Grid'
@@ -10,7 +9,8 @@ import { allRows } from './grid/shown-rows'
 import { useCellEditor } from './grid/use-cell-editor'
 import { useSheet } from './grid/use-sheet'
 import { ViewFrame } from './grid/ViewFrame'
-import { pathOf, runEdit, type ViewedObject } from './viewed-object'
+import { runEdit } from './run-edit'
+import { pathOf, type ViewedObject } from './viewed-object'
 
 const readMatrix =
   ({ name, envName, accessPath }: ViewedObject): ReadPage =>
@@ -35,12 +35,13 @@ export function MatrixView({ object }: { object: ViewedObject }) {
   const editor = useCellEditor({
     sheet,
     shown,
-    write: ({ row, column, text }) => runEdit(() => matrixCellCode(path, type, row, column, text)),
+    write: ({ row, column, text }) =>
+      runEdit(object, sheet, () => matrixCellCode(path, type, row, column, text), { rows: [row] }),
   })
 
-  async function addColumn(code: string) {
-    await runCode(code)
-    void sheet.reload()
+  async function handleAddColumn(code: string) {
+    await runEdit(object, sheet, () => code)
+    void sheet.refresh()
   }
 
   return (
@@ -48,7 +49,7 @@ export function MatrixView({ object }: { object: ViewedObject }) {
       name={object.name}
       facts={[`matrix [${type}]`, `${state.totalRows} x ${state.columns.length}`]}
       state={state}
-      onReload={() => sheet.reload()}
+      onReload={() => sheet.refresh()}
     >
       <Grid
         sheet={sheet}
@@ -62,7 +63,13 @@ export function MatrixView({ object }: { object: ViewedObject }) {
         )}
       />
       {adding && (
-        <AddColumnDialog mode="matrix" path={path} type={type} onConfirm={addColumn} onClose={() => setAdding(false)} />
+        <AddColumnDialog
+          mode="matrix"
+          path={path}
+          type={type}
+          onConfirm={handleAddColumn}
+          onClose={() => setAdding(false)}
+        />
       )}
     </ViewFrame>
   )

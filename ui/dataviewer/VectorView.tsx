@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { rClient } from '@/core/r/client'
-import { runCode } from '@/core/r/run'
 import { AddColumnDialog } from './add-column/AddColumnDialog'
 import { vectorCellCode } from './code/cell-code'
 import { Grid } from './grid/Grid'
@@ -10,7 +9,8 @@ import { allRows } from './grid/shown-rows'
 import { useCellEditor } from './grid/use-cell-editor'
 import { useSheet } from './grid/use-sheet'
 import { ViewFrame } from './grid/ViewFrame'
-import { pathOf, runEdit, type ViewedObject } from './viewed-object'
+import { runEdit } from './run-edit'
+import { pathOf, type ViewedObject } from './viewed-object'
 
 const readVector =
   ({ name, envName, accessPath }: ViewedObject): ReadPage =>
@@ -35,11 +35,14 @@ export function VectorView({ object, onClassChange }: { object: ViewedObject; on
   const editor = useCellEditor({
     sheet,
     shown,
-    write: ({ row, text }) => runEdit(() => vectorCellCode(path, type, row, { text, seen: sheet.holds(0, text) })),
+    write: ({ row, text }) =>
+      runEdit(object, sheet, () => vectorCellCode(path, type, row, { text, seen: sheet.holds(0, text) }), {
+        rows: [row],
+      }),
   })
 
   async function convert(code: string, newClass: string) {
-    if ((await runCode(code)).success) onClassChange(newClass)
+    if (await runEdit(object, sheet, () => code)) onClassChange(newClass)
   }
 
   return (
@@ -47,7 +50,7 @@ export function VectorView({ object, onClassChange }: { object: ViewedObject; on
       name={object.name}
       facts={[type, `length ${state.totalRows}`]}
       state={state}
-      onReload={() => sheet.reload({ dropRows: true })}
+      onReload={() => sheet.refresh({ dropRows: true })}
     >
       <Grid
         singleColumn

@@ -1,7 +1,8 @@
 import { type GeometryFamily, geometryFamily } from '@/core/geometry-family'
 import type { ColumnInfo } from '@/core/r/protocol'
 
-export type Column = ColumnInfo
+/** `storage` is what the column holds under its class; known for tables in R's memory only. */
+export type Column = ColumnInfo & { storage?: string }
 
 /** What the type drop-down of a column offers. */
 export const COLUMN_TYPES = ['character', 'numeric', 'integer', 'logical', 'factor', 'Date'] as const
@@ -48,6 +49,8 @@ export const isSfColumn = (type: string) => type.startsWith('sfc_')
 export const isGeosColumn = (type: string) => type === 'geos_geometry'
 export const isGeomColumn = (type: string) => isSfColumn(type) || isGeosColumn(type)
 export const isFactorColumn = (type: string) => type === 'factor' || type === 'ordered'
+/** Its cells hold any R values. Other classes that are lists inside, such as POSIXlt, are not meant. */
+export const isListColumn = ({ type, storage }: Column) => storage === 'list' && (type === 'list' || type === 'AsIs')
 export const isNumberColumn = (type: string) => type === 'numeric' || type === 'integer' || type === 'double'
 
 /** Null for mixed columns, collections and geos columns, whose type doesn't tell. */

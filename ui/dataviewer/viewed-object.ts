@@ -1,6 +1,5 @@
 import { qualifiedPath } from '@/core/r/code'
-import { errorMessage } from '@/core/r/errors'
-import { consoleError, runCode } from '@/core/r/run'
+import { consoleError } from '@/core/r/run'
 
 /** The object that a view shows. `accessPath` reaches it inside its environment; `cls` is its first class. */
 export type ViewedObject = { name: string; envName: string; accessPath: string; cls: string }
@@ -13,13 +12,4 @@ export const pathOf = ({ accessPath, envName }: Pick<ViewedObject, 'accessPath' 
 export async function refuse(message: string): Promise<false> {
   consoleError(message)
   return false
-}
-
-/** Runs the code that `build` makes and tells whether R accepted it. A refusal of `build` goes to the console. */
-export async function runEdit(build: () => string): Promise<boolean> {
-  try {
-    return (await runCode(build())).success
-  } catch (refusal) {
-    return refuse(errorMessage(refusal))
-  }
 }

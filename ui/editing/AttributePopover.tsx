@@ -1,9 +1,10 @@
 import { Check, X } from 'lucide-react'
 import { type FormEvent, type KeyboardEvent, useEffect, useState } from 'react'
 import { Button } from '@/core/components/Button'
-import { Checkbox, Field, Input } from '@/core/components/fields'
+import { Checkbox, ErrorLine, Field, Input } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
 import { rClient } from '@/core/r/client'
+import { errorMessage } from '@/core/r/errors'
 import { settled } from '@/core/r/run'
 import { isGeomColumn } from '@/dataviewer/column-types'
 import { displayName } from './session'
@@ -65,6 +66,7 @@ function FieldList({
 function AttributeForm({ prompt }: { prompt: AttributePrompt }) {
   const [fields, setFields] = useState<TypedAttribute[] | null>(null)
   const [saving, setSaving] = useState(false)
+  const [mistake, setMistake] = useState('')
 
   useEffect(() => {
     let wanted = true
@@ -77,7 +79,7 @@ function AttributeForm({ prompt }: { prompt: AttributePrompt }) {
   async function save(event: FormEvent) {
     event.preventDefault()
     setSaving(true)
-    await saveAttributes(prompt, fields ?? [])
+    await saveAttributes(prompt, fields ?? []).catch((failure) => setMistake(errorMessage(failure)))
     setSaving(false)
   }
 
@@ -97,6 +99,7 @@ function AttributeForm({ prompt }: { prompt: AttributePrompt }) {
       <div className="flex min-h-0 flex-col gap-1 overflow-y-auto px-3 py-2">
         <FieldList fields={fields} onChange={setFields} />
       </div>
+      <ErrorLine className="flex-none px-3 pb-2">{mistake}</ErrorLine>
       <footer className="flex flex-none items-center gap-1.5 border-t px-3 py-2">
         <span title={SNOOZE_TITLE} className="flex min-w-0 flex-1">
           <Checkbox checked={false} onChange={snooze} className="text-muted">

@@ -14,7 +14,10 @@ export const spatialStore = () => useSpatialStore.getState()
 export function layerOf(target: EditTarget): SpatialLayer | null {
   // Two database layers can bear one name and lead to different files.
   if (target.databaseRow) return getLayer(target.databaseRow.layerId) ?? null
-  return findMatchingLayer(spatialStore().layers, target)
+  const { layers, pendingEditMeta } = spatialStore()
+  // An object that is on the map twice keeps its edits together, however its layers are ordered.
+  const edited = layers.filter(({ id }) => id in pendingEditMeta)
+  return findMatchingLayer(edited, target) ?? findMatchingLayer(layers, target)
 }
 
 export const columnOf = (layer: SpatialLayer): EditedColumn => ({

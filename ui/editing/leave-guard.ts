@@ -5,6 +5,7 @@ import { isGeometryEdit } from '@/map/model/staged-edits'
 import { spatialStore } from './edited-layer'
 import { useDrawPreviewStore } from './preview-store'
 import { followLayers, followRows } from './staging/follow'
+import { watchHeldRows } from './staging/row-marks'
 import { INITIAL_EDIT_STATE, useGeometryEditStore } from './store'
 
 /** Set while `StagedEditsPrompt` is to show the Save Edits dialog; called when that closes. */
@@ -50,6 +51,7 @@ export function forgetAfterRestart(): void {
 export function watchStagedEdits(): () => void {
   const ends = [
     onRowsChanged(followRows),
+    watchHeldRows(),
     useSpatialStore.subscribe(({ layers }, before) => layers !== before.layers && followLayers(layers, before.layers)),
   ]
   return () => {

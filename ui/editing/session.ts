@@ -5,9 +5,11 @@ import { emptyDraft, FIRST_PATH, type GeometryDraft, type PathRef } from './geom
 import type { DraftCursor } from './geometry/draft-edits'
 import type { Drawing } from './geometry/drawing'
 
-export const MAX_UNDO = 100
+const MAX_UNDO = 100
 
 export type EditedColumn = LayerEntry & { columnName: string; colLib: ColumnLibrary }
+
+export type EditedRow = EditedColumn & { row: number }
 
 /** A database row is known by its key: its position changes with every tile that is loaded. */
 export type DatabaseRow = { layerId: string; key: number }

@@ -1,18 +1,20 @@
 /** The ways into a row session: from a grid, from a click on a feature, and from the ribbon's Add Point(s). */
 import type { GeometryFamily } from '@/core/geometry-family'
 import type { DatasetRef } from '@/core/r/protocol'
+import { inTurn } from '@/core/r/turns'
 import { layerFamily } from '@/map/model/families'
 import { sameShape } from '@/map/model/features'
 import { featureFor, featureKey } from '@/map/model/layers'
 import { getLayer } from '@/map/model/spatial-store'
 import { geometryEditsByRow } from '@/map/model/staged-edits'
 import type { SpatialLayer } from '@/map/model/types'
+import { refreshLayer } from '@/map/stale-layers'
 import { columnOf, type EditTarget, layerOf, spatialStore, stagedEditsOf } from './edited-layer'
 import { loadDraftForRow } from './load-draft'
 import type { EditedColumn, SessionStart } from './session'
 import { appendRow, NO_DATABASE_ROWS } from './staging/added-rows'
 import { checkDatasetEditable, checkEditable, checkLayerUnchanged } from './staging/checks'
-import { inTurn } from './staging/turns'
+import { markAnew } from './staging/row-marks'
 import { editStore } from './store'
 import type { FeatureHit } from './tools/tool'
 
@@ -23,9 +25,14 @@ type GridRow = GridColumn & { row: number; totalRows: number; rowKey?: string | 
 
 const NO_ROW_KEY = 'Cannot stage edit: feature has no stable row id (try refreshing the layer)'
 
+function openRow(start: SessionStart) {
+  editStore().startEditing(start)
+  markAnew(start)
+}
+
 function drawOnMap(start: SessionStart) {
   editStore().setEditMode(false)
-  editStore().startEditing(start)
+  openRow(start)
   spatialStore().ensureOpen()
 }
 
@@ -43,7 +50,7 @@ async function drawDatasetRow({ accessPath, geometryType, row, rowKey }: GridRow
     ({ tileSource }) => tileSource?.handle === dataset.handle && tileSource.name === dataset.name,
   )
   if (!layer) throw new Error(`To draw in ${accessPath}, send it to the spatial editor first.`)
-  const key = Number.parseFloat(String(rowKey))
+  const key = Number(String(rowKey).trim() || Number.NaN)
   const target = await databaseTarget(layer, dataset, key)
   drawOnMap({ ...target, geometryType, currentRow: row, totalRows: row + 1, originalGeometry: geometryOn(layer, key) })
 }
@@ -75,7 +82,7 @@ export async function startAddingPoints(layer: SpatialLayer): Promise<void> {
     const { totalRows } = await checkEditable(column)
     await checkLayerUnchanged(column)
     const originalGeometry = geometryOn(layerOf(column), 0)
-    editStore().startEditing({ ...column, geometryType: 'POINT', currentRow: 0, totalRows, originalGeometry })
+    openRow({ ...column, geometryType: 'POINT', currentRow: 0, totalRows, originalGeometry })
     editStore().setActiveTool('add-point')
   })
 }
@@ -93,8 +100,10 @@ async function pickedMemoryRow(layer: SpatialLayer, hit: FeatureHit): Promise<Pi
   const target = columnOf(layer)
   await checkEditable(target)
   await checkLayerUnchanged(target)
+  // When the object is on the map twice, its edits go to one of the layers, which need not be this one.
+  await refreshLayer(layer.id)
   // The check may have brought R's rows in a new order; what was clicked is the shape.
-  const features = layerOf(target)?.geojson.features ?? []
+  const features = getLayer(layer.id)?.geojson.features ?? []
   const stayed = sameShape(features[hit.featureId]?.geometry ?? null, hit.geometry)
   const rowId = stayed ? hit.featureId : features.findIndex((feature) => sameShape(feature.geometry, hit.geometry))
   return rowId < 0 ? null : { target, rowId }
@@ -123,7 +132,7 @@ export async function editFeature(hit: FeatureHit): Promise<void> {
       layer.geojson.features.findIndex((feature) => feature.id === rowId),
     )
     const activePath = { part: Math.max(0, draft.parts.length - 1), ring: 0 }
-    editStore().startEditing({
+    openRow({
       ...target,
       geometryType,
       currentRow,

@@ -9,7 +9,7 @@ import { draftActions } from './draft-actions'
 import { layerOf } from './edited-layer'
 import type { VertexRef } from './geometry/draft'
 import { computeInitialViewState, type NamedSession, nextSessionName, patchActiveSession } from './named-sessions'
-import { blankDraft, displayName, type EditSession, newEditSession, type SessionStart } from './session'
+import { blankDraft, displayName, type EditedRow, type EditSession, newEditSession, type SessionStart } from './session'
 import type { SnapTarget } from './snapping/snap-engine'
 
 export type ToolId =
@@ -25,7 +25,7 @@ export type ToolId =
   | 'offset-trace'
 
 export type CurveType = 'none' | 'arc' | 'endpoint-arc' | 'tangent' | 'bezier'
-export type AttributePrompt = LayerEntry & { row: number }
+export type AttributePrompt = EditedRow
 
 /** One staged commit that the global undo can take back. */
 export type CommitLogEntry = LayerEntry & {

@@ -25,11 +25,14 @@ function hitTestFeature(map: MapLibreMap, point: Pixel): FeatureHit | null {
   return null
 }
 
-/** The renderer's map as the tools see it. */
-export function toolMap(map: MapLibreMap): ToolMap {
+/** The renderer's map as the tools see it: the copy of the world that lies `offset` degrees to the east. */
+export function toolMap(map: MapLibreMap, offset: number): ToolMap {
   return {
-    project: (position) => map.project(position),
-    unproject: ({ x, y }) => map.unproject([x, y]).toArray(),
+    project: ([lng, lat]) => map.project([lng + offset, lat]),
+    unproject({ x, y }) {
+      const { lng, lat } = map.unproject([x, y])
+      return [lng - offset, lat]
+    },
     hitTestFeature: (point) => hitTestFeature(map, point),
   }
 }

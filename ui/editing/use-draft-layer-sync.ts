@@ -5,6 +5,7 @@ import { type RefObject, useEffect } from 'react'
 import { featureFor } from '@/map/model/layers'
 import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
 import type { LayerFeatures } from '@/map/model/types'
+import { drawnAttributes } from '@/styling/drawn-columns'
 import { replacedFeature } from './edited-layer'
 import type { GeometryDraft } from './geometry/draft'
 import { draftToGeoJSON } from './geometry/draft-geojson'
@@ -21,9 +22,8 @@ function storedFeature({ layerId, featureId }: Place) {
 
 function paint(map: MapLibreMap, place: Place, geometry: Geometry | null) {
   const { layerId, featureId: id } = place
-  const add = geometry
-    ? [{ type: 'Feature' as const, id, geometry, properties: storedFeature(place)?.properties ?? {} }]
-    : []
+  const properties = drawnAttributes(storedFeature(place)?.properties ?? {})
+  const add = geometry ? [{ type: 'Feature' as const, id, geometry, properties }] : []
   void map.getSource<GeoJSONSource>(layerId)?.updateData({ remove: [id], add })
 }
 

@@ -4,6 +4,7 @@ import { type RefObject, useEffect, useReducer, useState } from 'react'
 import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
 import type { SpatialLayer } from '@/map/model/types'
 import { replacedFeature } from './edited-layer'
+import type { LngLat } from './geometry/draft'
 import { SnapEngine, type SnapTarget } from './snapping/snap-engine'
 import { commitNewPoint } from './staging/added-rows'
 import { cancel, finish } from './staging/commit'
@@ -12,6 +13,7 @@ import { activeSession, editStore, selectActiveSession, useGeometryEditStore } f
 import { toolMap } from './tool-map'
 import { preview, type ToolContext, type ToolPointerEvent } from './tools/tool'
 import { ToolManager } from './tools/tool-manager'
+import { WorldCopy } from './world-copy'
 
 type Handler = (event: MapMouseEvent) => void
 
@@ -29,11 +31,12 @@ export type DrawInteractions = {
 }
 
 /** A click uses the snap target of the last move, so that it lands where the indicator stands. */
-function toolEvent({ lngLat, point, originalEvent }: MapMouseEvent): ToolPointerEvent {
+function toolEvent({ lngLat, point, originalEvent }: MapMouseEvent, world: WorldCopy): ToolPointerEvent {
   const snap = editStore().snapTarget
+  const rawLngLat: LngLat = [lngLat.lng - world.offset, lngLat.lat]
   return {
-    lngLat: snap ? [snap.lng, snap.lat] : [lngLat.lng, lngLat.lat],
-    rawLngLat: [lngLat.lng, lngLat.lat],
+    lngLat: snap ? [snap.lng, snap.lat] : rawLngLat,
+    rawLngLat,
     point,
     snap,
     shiftKey: originalEvent.shiftKey,
@@ -41,8 +44,8 @@ function toolEvent({ lngLat, point, originalEvent }: MapMouseEvent): ToolPointer
   }
 }
 
-function toolContext(mapRef: RefObject<MapRef | null>): ToolContext {
-  const getMap = () => mapRef.current && toolMap(mapRef.current.getMap())
+function toolContext(mapRef: RefObject<MapRef | null>, world: WorldCopy): ToolContext {
+  const getMap = () => mapRef.current && toolMap(mapRef.current.getMap(), world.offset)
   return {
     getMap,
     finish,
@@ -55,12 +58,12 @@ function toolContext(mapRef: RefObject<MapRef | null>): ToolContext {
   }
 }
 
-function snapAt(engine: SnapEngine, { point, target: map }: MapMouseEvent): SnapTarget | null {
+function snapAt(engine: SnapEngine, { point, target: map }: MapMouseEvent, world: WorldCopy): SnapTarget | null {
   const { isSnapping, isEditMode, draggingVertex: dragged } = editStore()
   const drawing = activeSession()
   if (!isSnapping || !(drawing || isEditMode)) return null
   const draft = drawing && { drawing, dragged, replaces: replacedFeature(drawing) }
-  return engine.query(point, toolMap(map), useSpatialSettingsStore.getState().snapSettings, draft)
+  return engine.query(point, toolMap(map, world.offset), useSpatialSettingsStore.getState().snapSettings, draft)
 }
 
 function setSnapTarget(target: SnapTarget | null) {
@@ -73,6 +76,7 @@ export function useDrawInteractions(
   layers: readonly SpatialLayer[],
 ): DrawInteractions {
   const [engine] = useState(() => new SnapEngine())
+  const [world] = useState(() => new WorldCopy())
   const [manager, setManager] = useState<ToolManager | null>(null)
   // A tool's cursor can change with a press alone, of which no store tells.
   const [, redraw] = useReducer((count: number) => count + 1, 0)
@@ -81,10 +85,10 @@ export function useDrawInteractions(
   const inSession = useGeometryEditStore((state) => selectActiveSession(state) !== null)
 
   useEffect(() => {
-    const created = new ToolManager(toolContext(mapRef))
+    const created = new ToolManager(toolContext(mapRef, world))
     setManager(created)
     return () => created.dispose()
-  }, [mapRef])
+  }, [mapRef, world])
 
   useEffect(() => {
     if (isSnapping) engine.updateLayers(layers)
@@ -95,27 +99,37 @@ export function useDrawInteractions(
     if (inSession && document.activeElement instanceof HTMLButtonElement) document.activeElement.blur()
   }, [inSession])
 
-  const release = (event: ToolPointerEvent) => {
-    manager?.handleMouseUp(event)
+  function followPointer({ target: map, lngLat }: MapMouseEvent) {
+    const centre = map.getCenter().lng
+    if (manager?.isUnderWay) world.stay(centre)
+    else world.choose(centre, lngLat.lng, activeSession()?.draft)
+  }
+  const read = (event: MapMouseEvent) => {
+    followPointer(event)
+    return toolEvent(event, world)
+  }
+  const release = (event: MapMouseEvent) => {
+    manager?.handleMouseUp(toolEvent(event, world))
     redraw()
   }
 
   return {
-    handleClick: (event) => manager?.handleClick(toolEvent(event)),
-    handleDblClick: (event) => manager?.handleDblClick(toolEvent(event)),
+    handleClick: (event) => manager?.handleClick(read(event)),
+    handleDblClick: (event) => manager?.handleDblClick(read(event)),
     handleMouseDown(event) {
-      if (event.originalEvent.button !== 0 || !manager?.handleMouseDown(toolEvent(event))) return
+      if (event.originalEvent.button !== 0 || !manager?.handleMouseDown(read(event))) return
       // Keeps the map from panning.
       event.preventDefault()
       // The map doesn't hear of a release outside it.
-      window.addEventListener('mouseup', () => release(toolEvent(event)), { once: true })
+      window.addEventListener('mouseup', () => release(event), { once: true })
       redraw()
     },
     handleMouseMove(event) {
-      setSnapTarget(snapAt(engine, event))
-      manager?.handleMouseMove(toolEvent(event))
+      followPointer(event)
+      setSnapTarget(snapAt(engine, event, world))
+      manager?.handleMouseMove(toolEvent(event, world))
     },
-    handleMouseUp: (event) => manager?.handleMouseUp(toolEvent(event)),
+    handleMouseUp: (event) => manager?.handleMouseUp(read(event)),
     handleMouseLeave() {
       setSnapTarget(null)
       preview().setCursor(null)
@@ -123,7 +137,7 @@ export function useDrawInteractions(
     handleContextMenu(event) {
       if (!manager?.activeTool) return
       event.originalEvent.preventDefault()
-      manager.handleContextMenu(toolEvent(event), { x: event.originalEvent.clientX, y: event.originalEvent.clientY })
+      manager.handleContextMenu(read(event), { x: event.originalEvent.clientX, y: event.originalEvent.clientY })
     },
     cursor,
     suppressDoubleClickZoom: inSession,

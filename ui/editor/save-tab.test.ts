@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { saveTab, saveTabAs } from './save-tab'
+import { useSessionStore } from '@/core/stores/session'
+import { openScriptFile, saveTab, saveTabAs } from './save-tab'
 import { findTab, useEditorStore } from './store'
 
 const store = () => useEditorStore.getState()
+const lastEntry = () => useSessionStore.getState().consoleHistory.at(-1)
 const saveFile = vi.fn<() => Promise<string | null>>()
 const write = vi.fn<(path: string, text: string) => Promise<void>>()
 
@@ -24,15 +26,22 @@ test('the tab that was asked for is written, and what is typed during the write 
   expect(findTab(id)).toMatchObject({ fileName: 's.R', content: 'abc', savedContent: 'ab', isDirty: true })
 })
 
-test('a cancelled dialog and a failed write leave the tab as it was', async () => {
+test('a cancelled dialog and a failed write leave the tab as it was, and the failure is told', async () => {
   const before = findTab(store().addTab(null, 'text'))
-  vi.spyOn(console, 'warn').mockReturnValue()
   saveFile.mockResolvedValueOnce(null).mockResolvedValueOnce('/read-only/s.R')
   write.mockRejectedValue(new Error('EACCES'))
   await saveTab()
   await saveTab()
   expect(write).toHaveBeenCalledOnce()
   expect(store().getActiveTab()).toBe(before)
+  expect(lastEntry()).toMatchObject({ type: 'error', text: `Could not save ${before?.fileName}: EACCES` })
+})
+
+test("a file that can't be read is told and opens no tab", async () => {
+  const read = () => Promise.reject(new Error('EACCES'))
+  vi.stubGlobal('desktopBridge', { dialog: { openFile: async () => '/secret.R' }, file: { read } })
+  expect(await openScriptFile()).toBeNull()
+  expect(lastEntry()).toMatchObject({ type: 'error', text: 'Could not open the file: EACCES' })
 })
 
 test('a data viewer has nothing to save', async () => {

@@ -1,3 +1,5 @@
+import { errorMessage } from '@/core/r/errors'
+import { consoleError } from '@/core/r/run'
 import { findTab, useEditorStore } from './store'
 
 /** Asks for a script file and opens it. Gives its tab's id, or null when the user cancels or the file can't be read. */
@@ -6,19 +8,21 @@ export async function openScriptFile(): Promise<string | null> {
     const path = await desktopBridge.dialog.openFile()
     if (!path) return null
     const content = await desktopBridge.file.read(path)
+    // Receiving a long script and showing it would add up to one long stall.
+    await new Promise((resolve) => setTimeout(resolve))
     return useEditorStore.getState().addTab(path, content)
   } catch (error) {
-    console.warn('[Editor] Failed to open:', error)
+    consoleError(`Could not open the file: ${errorMessage(error)}`)
     return null
   }
 }
 
-/** Writes a tab (by default the active one) to its file, asking for one if it has none. Never fails. */
+/** Writes a tab (by default the active one) to its file, asking for one if it has none. Failures go to the console. */
 export async function saveTab(id = useEditorStore.getState().activeTabId): Promise<void> {
   await save(id, findTab(id)?.filePath ?? null)
 }
 
-/** Asks for a file and writes a tab (by default the active one) to it. Never fails. */
+/** Asks for a file and writes a tab (by default the active one) to it. Failures go to the console. */
 export async function saveTabAs(id = useEditorStore.getState().activeTabId): Promise<void> {
   await save(id, null)
 }
@@ -34,6 +38,6 @@ async function save(id: string, knownPath: string | null) {
     await desktopBridge.file.write(path, content)
     useEditorStore.getState().markTabSaved(id, path, content)
   } catch (error) {
-    console.warn('[Editor] Failed to save:', error)
+    consoleError(`Could not save ${asked.fileName}: ${errorMessage(error)}`)
   }
 }

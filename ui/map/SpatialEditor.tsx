@@ -1,6 +1,7 @@
 import type { MapRef } from '@vis.gl/react-maplibre'
 import { Maximize, Minus, Plus } from 'lucide-react'
 import { type RefObject, useEffect, useRef } from 'react'
+import { cn } from '@/core/components/cn'
 import { IconButton } from '@/core/components/IconButton'
 import { Panel } from '@/core/components/Panel'
 import { AttributePopover } from '@/editing/AttributePopover'
@@ -12,7 +13,9 @@ import { AddFeaturesDialog } from './AddFeaturesDialog'
 import { loadDatabaseTiles } from './db-tiles'
 import { MapLegend } from './decorations/MapLegend'
 import { NorthArrow } from './decorations/NorthArrow'
-import { useSpatialStore } from './model/spatial-store'
+import { TruncationNote } from './decorations/TruncationNote'
+import type { Corner } from './model/decorations'
+import { type SpatialState, useSpatialStore } from './model/spatial-store'
 import { IdentifyPopup } from './popups/IdentifyPopup'
 import { SelectionPopup } from './popups/SelectionPopup'
 import { SpatialRibbon } from './ribbon/SpatialRibbon'
@@ -20,9 +23,17 @@ import { MapView } from './view/MapView'
 
 const ZOOM_STEP = { duration: 300 }
 
+const isTaken = (corner: Corner, spatial: SpatialState) =>
+  (spatial.showLegend && spatial.legendSettings.position === corner) ||
+  (spatial.showNorthArrow && spatial.northArrowSettings.position === corner)
+
 function MapControls({ mapRef }: { mapRef: RefObject<MapRef | null> }) {
+  const givesWay = useSpatialStore((spatial) => isTaken('bottom-right', spatial) && !isTaken('bottom-left', spatial))
   return (
-    <div data-export-hide className="floating absolute right-3 bottom-3 z-10 flex flex-col gap-px p-0.5">
+    <div
+      data-export-hide
+      className={cn('floating absolute bottom-3 z-10 flex flex-col gap-px p-0.5', givesWay ? 'left-3' : 'right-3')}
+    >
       <IconButton icon={Plus} label="Zoom in" onClick={() => mapRef.current?.zoomIn(ZOOM_STEP)} />
       <IconButton icon={Minus} label="Zoom out" onClick={() => mapRef.current?.zoomOut(ZOOM_STEP)} />
       <IconButton icon={Maximize} label="Fit to layers" onClick={() => useSpatialStore.getState().requestFitBounds()} />
@@ -62,6 +73,7 @@ export function SpatialEditor() {
       >
         <MapView mapRef={mapRef} />
         <MapControls mapRef={mapRef} />
+        <TruncationNote />
         {showLegend && <MapLegend />}
         {showNorthArrow && <NorthArrow />}
         <AttributePopover />

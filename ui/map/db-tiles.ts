@@ -4,7 +4,7 @@ import { getLayer, useSpatialStore } from './model/spatial-store'
 import type { Bbox } from './model/types'
 
 const DEBOUNCE_MS = 200
-const MAX_FEATURES = 5000
+export const MAX_FEATURES = 5000
 
 /** The same for views that differ only a little; the grid is the coarser the further out the view is. */
 export function tileKey(bbox: Bbox, zoom: number): string {

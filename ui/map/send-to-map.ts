@@ -9,7 +9,7 @@ import { EMPTY_FEATURE_COLLECTION } from './model/types'
 
 type SentObject = Pick<EnvironmentObject, 'name' | 'class' | 'tvikProxy'>
 
-async function sendFromMemory({ name, class: rClass }: SentObject, envName: string): Promise<void> {
+async function handleSendSfToSpatial({ name, class: rClass }: SentObject, envName: string): Promise<void> {
   // Only the listing knows the geometry column's name and whether its type has curves.
   const listing = await rClient.listSpatialObjects()
   if (!listing.success) throw new Error(listing.error)
@@ -20,7 +20,7 @@ async function sendFromMemory({ name, class: rClass }: SentObject, envName: stri
   useSpatialStore.getState().ensureOpen()
 }
 
-async function sendFromDatabase(name: string, proxy: DatabaseProxy): Promise<void> {
+async function handleSendToSpatial(name: string, proxy: DatabaseProxy): Promise<void> {
   const dataset = { handle: proxy.handle, name: proxy.name }
   const geometryColumn = proxy.geometryColumn ?? 'geometry'
   const id = addLayerToSession({
@@ -50,7 +50,9 @@ export async function sendToMap(object: SentObject, envName: string, accessPath 
   }
   try {
     const proxy = object.tvikProxy
-    await (proxy && proxy.kind !== 'raster' ? sendFromDatabase(object.name, proxy) : sendFromMemory(object, envName))
+    await (proxy && proxy.kind !== 'raster'
+      ? handleSendToSpatial(object.name, proxy)
+      : handleSendSfToSpatial(object, envName))
     useSpatialStore.getState().requestFitBounds()
   } catch (failure) {
     consoleError(errorMessage(failure))

@@ -45,8 +45,8 @@ export function PlottingPanel() {
 
   return (
     <Panel label="Plots" className="bg-canvas">
-      <PanelHeader className="gap-0 pl-1.5">
-        <div role="tablist" className="flex min-w-0">
+      <PanelHeader className="h-auto min-h-8 flex-wrap gap-0 pl-1.5">
+        <div role="tablist" className="flex min-w-0 max-w-fit grow-999 basis-16">
           {tabButton('plots', 'Plots')}
           {tabButton('active-views', viewCount > 0 ? `Active Views (${viewCount})` : 'Active Views')}
         </div>

@@ -49,7 +49,7 @@ function BindingRows({ value, onChange, columns }: Bound<ColorBinding> & { colum
           ))}
         </Select>
       </Field>
-      <Field label={label} group>
+      <Field label={label} group stacked>
         <SwatchGrid columns={5} value={value.scale} onChange={(scale) => onChange({ ...value, scale })} {...swatches} />
       </Field>
     </>

@@ -1,26 +1,23 @@
 import { create } from 'zustand'
-import { createJsonFileStore } from '@/core/json-file'
+import { createJsonFileStore, inWriteOrder } from '@/core/json-file'
 
 type Keys = Record<string, string>
 
 /** Earlier versions kept the keys in this plain file; it is read only to move them out of it. */
 const plainFile = createJsonFileStore('api-keys.json', 'ApiKeys')
 
-let lastWrite: Promise<unknown> = Promise.resolve()
-
 /** Stores one value after every earlier one, and tells whether that worked. An empty value clears the entry. */
 function persist(id: string, value: string): Promise<boolean> {
-  const written = lastWrite.then(async () => {
+  return inWriteOrder('secrets', async () => {
     try {
       await (value ? desktopBridge.secrets.set(id, value) : desktopBridge.secrets.clear(id))
       return true
     } catch (error) {
       console.warn('[ApiKeys] Failed to save:', error)
+      useApiKeysStore.setState({ isMemoryOnly: true })
       return false
     }
   })
-  lastWrite = written
-  return written
 }
 
 async function loadKeys(): Promise<Keys> {
@@ -38,6 +35,8 @@ type ApiKeysState = {
   /** Keys, server addresses and the like of outside services, by id. They live in the system's secret storage. */
   keys: Keys
   initialized: boolean
+  /** The secret storage refused a value, which therefore ends with the window. */
+  isMemoryOnly: boolean
   init: () => Promise<void>
   setKey: (id: string, value: string) => void
   getKey: (id: string) => string
@@ -48,6 +47,7 @@ let loading: Promise<void> | undefined
 export const useApiKeysStore = create<ApiKeysState>((set, get) => ({
   keys: {},
   initialized: false,
+  isMemoryOnly: false,
   init: () => {
     loading ??= loadKeys().then((loaded) => set((s) => ({ keys: { ...loaded, ...s.keys }, initialized: true })))
     return loading

@@ -1,4 +1,5 @@
 import type { ExpressionSpecification } from 'maplibre-gl'
+import { columnValue } from './drawn-columns'
 
 /** The part of a label that is placed at its feature's point, row by row. */
 export const ANCHOR_GRID = [
@@ -68,7 +69,7 @@ export const DEFAULT_LABEL_SETTINGS: LabelSettings = {
 export function parseFieldTemplate(template: string): ExpressionSpecification {
   if (template.trim() === '') return ['literal', '']
   const pieces = template.split(/\{([^}]+)\}/).flatMap((piece, i): ExpressionSpecification[] => {
-    if (i % 2 === 1) return [['to-string', ['get', piece]]]
+    if (i % 2 === 1) return [['to-string', columnValue(piece)]]
     return piece === '' ? [] : [['literal', piece]]
   })
   return pieces.length === 1 && pieces[0] ? pieces[0] : ['concat', ...pieces]

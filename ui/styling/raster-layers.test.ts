@@ -2,20 +2,9 @@ import { AxiosError } from 'axios'
 import { afterEach, expect, test, vi } from 'vitest'
 import { rClient } from '@/core/r/client'
 import { useSpatialStore } from '@/map/model/spatial-store'
-import { createRasterLayerInfo, type RasterLayerInfo, rasterLayerDraft, rehydrateRasterLayers } from './raster-layers'
+import { createRasterLayerInfo, rasterLayerDraft, rehydrateRasterLayers } from './raster-layers'
 import { DEFAULT_RASTER_SYMBOLOGY, defaultRasterSymbology, toSymbologyPayload } from './raster-symbology'
-
-const band = { index: 1, name: 'b', min: 0, max: 1, mean: 0, sd: 0, q02: 0, q98: 1, categorical: false }
-
-const INFO: RasterLayerInfo = {
-  layerId: 'rl_c1_1',
-  version: 1,
-  bounds: [0, 0, 1, 1],
-  maxzoom: 5,
-  meta: { bands: [band], nbands: 1, nrow: 1, ncol: 1, dtype: 'FLT4S', crs: null, nodata: null, approx: false },
-  symbology: DEFAULT_RASTER_SYMBOLOGY,
-  stretchRange: { lo: [0], hi: [1] },
-}
+import { TEST_BAND, TEST_RASTER } from './test-raster'
 
 afterEach(() => {
   vi.useRealTimers()
@@ -30,7 +19,7 @@ test('a layer outlives a lost connection, which is tried three times, but not a 
     return { success: false, error: `'${name}' is not a SpatRaster` }
   })
   for (const name of ['unanswered', 'refused'])
-    useSpatialStore.getState().addLayer(rasterLayerDraft(name, '.GlobalEnv', INFO))
+    useSpatialStore.getState().addLayer(rasterLayerDraft(name, '.GlobalEnv', TEST_RASTER))
 
   await Promise.all([rehydrateRasterLayers(), vi.runAllTimersAsync()])
   expect(asked.mock.calls.map(([name]) => name)).toEqual(['unanswered', 'unanswered', 'unanswered', 'refused'])
@@ -45,7 +34,7 @@ test.each([
   [false, 3, { mode: 'rgb', bands: [1, 2, 3] }],
   [false, 2, { mode: 'singleband', bands: [1] }],
 ])('factor %s with %i bands starts as %j', (categorical, nbands, start) => {
-  const payload = toSymbologyPayload(defaultRasterSymbology({ bands: [{ ...band, categorical }], nbands }))
+  const payload = toSymbologyPayload(defaultRasterSymbology({ bands: [{ ...TEST_BAND, categorical }], nbands }))
   expect(payload).toMatchObject(start)
   expect('colormap' in payload).toBe(start.mode === 'singleband')
 })

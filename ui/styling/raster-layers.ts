@@ -5,7 +5,7 @@ import { withPowerBlock } from '@/core/r/power'
 import type { Bbox, RasterInfo, RasterRegistration, RasterSymbology } from '@/core/r/protocol'
 import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
 import { EMPTY_FEATURE_COLLECTION, type LayerDraft, type SpatialLayer } from '@/map/model/types'
-import { defaultRasterSymbology, toSymbologyPayload } from './raster-symbology'
+import { defaultRasterSymbology, suitsRaster, toSymbologyPayload } from './raster-symbology'
 
 export type RasterMeta = Omit<RasterInfo, 'resolution' | 'extent4326'>
 
@@ -23,7 +23,8 @@ export type RasterLayerInfo = {
 }
 
 const WHOLE_MAP: Bbox = [-180, -85, 180, 85]
-const RETRY = { retries: 2, delayMs: 1500, when: isUnanswered }
+const REGISTER_RETRIES = 2
+const RETRY_DELAY_MS = 1500
 
 const INTERRUPTED =
   'The connection to the R server was interrupted mid-request (this happens when the machine sleeps or the network ' +
@@ -33,12 +34,20 @@ const INTERRUPTED =
 /** The server said nothing, so nothing is known about the raster. */
 class NoAnswerError extends Error {}
 
+function rasterRequestError(failure: unknown): Error {
+  if (isUnanswered(failure)) return new NoAnswerError(INTERRUPTED)
+  return rClient.isConnected ? new Error(errorMessage(failure)) : new NoAnswerError(errorMessage(failure))
+}
+
 async function withRasterRetry<Reply>(request: () => Promise<Reply>): Promise<Reply> {
   try {
-    return await retryOnLostConnection(request, RETRY)
+    return await retryOnLostConnection(request, {
+      retries: REGISTER_RETRIES,
+      delayMs: RETRY_DELAY_MS,
+      when: isUnanswered,
+    })
   } catch (failure) {
-    if (isUnanswered(failure)) throw new NoAnswerError(INTERRUPTED)
-    throw new (rClient.isConnected ? Error : NoAnswerError)(errorMessage(failure))
+    throw rasterRequestError(failure)
   }
 }
 
@@ -78,7 +87,8 @@ export async function createRasterLayerInfo(
 ): Promise<RasterLayerInfo> {
   const info = await withRasterRetry(() => rClient.rasterInfo(name, envName))
   if (!info.success) throw new Error(info.error || 'Could not read raster')
-  const registered = await registerRaster(name, envName, symbology ?? defaultRasterSymbology(info))
+  const fitting = symbology && suitsRaster(symbology, info) ? symbology : defaultRasterSymbology(info)
+  const registered = await registerRaster(name, envName, fitting)
   const { bands, nbands, nrow, ncol, dtype, crs, nodata, approx } = info
   return { ...registered, meta: { bands, nbands, nrow, ncol, dtype, crs, nodata, approx } }
 }

@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { errorMessage } from '@/core/r/errors'
 import type { RasterSymbology } from '@/core/r/protocol'
 import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
-import { registerRaster, unregisterRaster } from './raster-layers'
+import { type RasterLayerInfo, registerRaster, unregisterRaster } from './raster-layers'
 
 /** Turns a run of keystrokes or clicks into one request. */
 const SEND_DELAY_MS = 350
@@ -15,6 +15,8 @@ type Restyle = {
   busy: boolean
   /** Of the last send that counted. */
   error: string | null
+  /** An older change that succeeded meanwhile. The server now has tiles for no other, should this one fail. */
+  overtaken?: RasterLayerInfo
   /** Absent once the change has failed. */
   timer?: ReturnType<typeof setTimeout>
 }
@@ -28,24 +30,35 @@ function patch(id: string, change: Partial<Restyle>): void {
 
 const forget = (id: string) => useRestyles.setState({ [id]: undefined })
 
+const isUnderWay = (id: string) => useRestyles.getState()[id]?.timer !== undefined
+
+function show(id: string, restyled: RasterLayerInfo | undefined): void {
+  const current = getLayer(id)?.raster
+  if (!restyled || current?.layerId !== restyled.layerId || current.version >= restyled.version) return
+  // A registration tells less about the raster than its band info did.
+  useSpatialStore.getState().updateRasterInfo(id, { ...restyled, meta: current.meta })
+}
+
 async function send(id: string, symbology: RasterSymbology, isNewest: () => boolean): Promise<void> {
   const layer = getLayer(id)
   if (!layer?.raster) return forget(id)
   patch(id, { busy: true })
   try {
     const restyled = await registerRaster(layer.name, layer.envName, symbology, layer.raster.layerId)
-    const current = getLayer(id)?.raster
-    if (current?.layerId !== restyled.layerId) {
+    if (getLayer(id)?.raster?.layerId !== restyled.layerId) {
       // The layer was removed or registered afresh meanwhile, and this request has revived its old id.
       unregisterRaster(restyled)
       if (isNewest()) await send(id, symbology, isNewest)
-    } else if (isNewest()) {
-      // A registration tells less about the raster than its band info did.
-      useSpatialStore.getState().updateRasterInfo(id, { ...restyled, meta: current.meta })
-      forget(id)
+    } else if (isUnderWay(id) && !isNewest()) {
+      patch(id, { overtaken: restyled })
+    } else {
+      show(id, restyled)
+      if (isNewest()) forget(id)
     }
   } catch (failure) {
-    if (isNewest()) patch(id, { busy: false, error: errorMessage(failure), timer: undefined })
+    if (!isNewest()) return
+    show(id, useRestyles.getState()[id]?.overtaken)
+    patch(id, { busy: false, error: errorMessage(failure), timer: undefined })
   }
 }
 
@@ -60,5 +73,5 @@ export function restyleRaster(id: string, symbology: RasterSymbology): void {
 
 /** Back to what the map shows, if the newest change has failed. One that is still on its way goes on. */
 export function dropFailedRestyle(id: string): void {
-  if (useRestyles.getState()[id]?.timer === undefined) forget(id)
+  if (!isUnderWay(id)) forget(id)
 }

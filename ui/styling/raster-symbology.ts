@@ -42,6 +42,12 @@ export const rasterCategories = (info: RasterLayerInfo) => info.symbology.catego
 
 export const hasLevels = (band: RasterBandStats | undefined) => !!band?.levels?.length
 
+/** Whether a symbology can still draw a raster that was replaced: its bands may be gone, or their levels. */
+export function suitsRaster({ mode, bands, categories }: RasterSymbology, info: Pick<RasterInfo, 'bands'>): boolean {
+  const needsLevels = mode === 'categorical' && !categories
+  return bands.map((band) => info.bands[band - 1]).every((band) => (needsLevels ? hasLevels(band) : band))
+}
+
 /** The symbology in another mode, on bands that suit it. */
 export function withMode(
   symbology: RasterSymbology,

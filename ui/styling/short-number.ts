@@ -1,2 +1,3 @@
-/** A number for a legend or a statistic: at most two decimals, without trailing zeros. */
-export const shortNumber = (value: number) => String(Number.isInteger(value) ? value : Number(value.toFixed(2)))
+/** A number for a legend or a statistic: at most two decimals, but a small one keeps two digits rather than read 0. */
+export const shortNumber = (value: number) =>
+  String(Number(Math.abs(value) < 0.01 ? value.toPrecision(2) : value.toFixed(2)))

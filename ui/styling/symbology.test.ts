@@ -79,5 +79,5 @@ test('a column is summed up by its first value', () => {
 test('font stacks and short numbers', () => {
   expect(resolveFont('Open Sans', true, true)).toEqual(['Klokantech Noto Sans Bold Italic', 'Arial Unicode MS Bold'])
   expect(resolveFont('Noto Sans', true, false)).toEqual(['Klokantech Noto Sans Bold', 'Arial Unicode MS Regular'])
-  expect([12, 1.23456, 3.1, 2.999, -0.001].map(shortNumber)).toEqual(['12', '1.23', '3.1', '3', '0'])
+  expect([12, 1.23456, 3.1, 2.999, 0, -0.001234].map(shortNumber)).toEqual(['12', '1.23', '3.1', '3', '0', '-0.0012'])
 })

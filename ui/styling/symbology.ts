@@ -1,7 +1,9 @@
 import type { ExpressionSpecification } from 'maplibre-gl'
 import { drawnFamily } from '@/map/model/families'
+import { userAttributes } from '@/map/model/features'
 import type { LayerFeature, SpatialLayer } from '@/map/model/types'
 import { colorAt, paletteColors, scaleColors } from './colors'
+import { columnValue } from './drawn-columns'
 import type { PointShape } from './point-shapes'
 
 export type ColumnType = 'numeric' | 'categorical'
@@ -88,11 +90,13 @@ function numericColor({ column, scale }: ColorBinding, values: readonly unknown[
     // Values a rounding error apart give equal stops, which the renderer refuses.
     .filter(({ value }, i, all) => value !== all[value === range.max ? i + 1 : i - 1]?.value)
   if (stops.length === 1) return colorAt(colors, Math.floor(colors.length / 2))
+  // Huge numbers arrive as text; any other text takes the stand-in.
+  const number = (standIn: number): ExpressionSpecification => ['to-number', columnValue(column), standIn]
   return [
     'case',
-    ['==', ['typeof', ['get', column]], 'number'],
-    ['interpolate', ['linear'], ['get', column], ...stops.flatMap(({ value, color }) => [value, color])],
+    ['any', ['==', columnValue(column), null], ['!=', number(0), number(1)]],
     fallback,
+    ['interpolate', ['linear'], number(0), ...stops.flatMap(({ value, color }) => [value, color])],
   ]
 }
 
@@ -107,9 +111,9 @@ function categoryColor({ column, scale }: ColorBinding, values: readonly unknown
   // A missing value reads as the empty text, which may be a category of its own.
   return [
     'case',
-    ['==', ['get', column], null],
+    ['==', columnValue(column), null],
     fallback,
-    ['match', ['to-string', ['get', column]], first.texts, first.color, ...branches, fallback],
+    ['match', ['to-string', columnValue(column)], first.texts, first.color, ...branches, fallback],
   ]
 }
 
@@ -127,7 +131,7 @@ export function inferColType(features: Features, column: string): ColumnType {
 export type LayerDataColumn = { name: string; type: ColumnType }
 
 export function getLayerDataColumns({ geojson: { features } }: SpatialLayer): LayerDataColumn[] {
-  return Object.keys(features[0]?.properties ?? {}).map((name) => ({ name, type: inferColType(features, name) }))
+  return userAttributes(features[0]).map(([name]) => ({ name, type: inferColType(features, name) }))
 }
 
 export type ColumnInfo = { type: 'numeric'; min: number; max: number } | { type: 'categorical'; categories: string[] }

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import { errorMessage } from '../../error-message'
 import type { MessageHandler, RequestHandler, Sender } from '../platform'
 import { ignoreFailure, type Session } from './devtools'
-import { joinPieces, type PageMessage, RECEIVER, type ShellMessage, toPieces } from './wire'
+import { isLastPiece, joinPieces, type PageMessage, RECEIVER, type ShellMessage, toPieces } from './wire'
 
 /** The channels that a window's page may use. */
 export type Channels = { requests: Map<string, RequestHandler>; messages: Map<string, MessageHandler> }
@@ -13,6 +13,7 @@ export type WindowMessage = Extract<PageMessage, { type: 'key' | 'address' }>
 /** The shell's end of the link to one load of one of our pages. */
 export class PageLoad implements Sender {
   readonly #ended = new AbortController()
+  readonly #outbox: string[] = []
   readonly gone = this.#ended.signal
   readonly receive = joinPieces<PageMessage>((message) => this.#dispatch(message))
 
@@ -52,14 +53,22 @@ export class PageLoad implements Sender {
 
   #post(message: ShellMessage): void {
     if (this.gone.aborted) return
-    for (const value of toPieces(message)) {
-      ignoreFailure(
-        this.session.send('Runtime.callFunctionOn', {
-          uniqueContextId: this.context.uniqueId,
-          functionDeclaration: `(piece) => { globalThis[Symbol.for('${RECEIVER}')](piece) }`,
-          arguments: [{ value }],
-        }),
-      )
+    const isIdle = this.#outbox.length === 0
+    this.#outbox.push(...toPieces(message))
+    if (isIdle) void this.#sendOutbox()
+  }
+
+  /** The page takes waiting commands before keys and timers, so a long message's pieces go one at a time. */
+  async #sendOutbox(): Promise<void> {
+    for (let piece = this.#outbox[0]; piece && !this.gone.aborted; piece = this.#outbox[0]) {
+      const taken = this.session.send('Runtime.callFunctionOn', {
+        uniqueContextId: this.context.uniqueId,
+        functionDeclaration: `(piece) => { globalThis[Symbol.for('${RECEIVER}')](piece) }`,
+        arguments: [{ value: piece }],
+      })
+      if (isLastPiece(piece)) ignoreFailure(taken)
+      else await taken.catch(() => {})
+      this.#outbox.shift()
     }
   }
 }

@@ -192,7 +192,8 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements Platfo
     page.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
       if (type !== 'beforeunload') return
       const departure = departures.explain(frameId)
-      const isGuarded = this.setup.settings.confirmClose && !this.#isLoading && !this.isDestroyed
+      // The blank start page has nobody who could confirm.
+      const isGuarded = this.setup.settings.confirmClose && this.#wasLoadAsked && !this.#isLoading && !this.isDestroyed
       const accept = !isGuarded || departure.kind === 'reload' || departure.kind === 'frame'
       ignoreFailure(page.send('Page.handleJavaScriptDialog', { accept }))
       if (accept) return

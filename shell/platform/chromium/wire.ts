@@ -60,12 +60,14 @@ export function toPieces(message: PageMessage | ShellMessage, pieceLength = PIEC
   return pieces
 }
 
+export const isLastPiece = (piece: string) => piece.startsWith(LAST)
+
 /** Gives a function that takes pieces in their order and delivers each finished message. */
 export function joinPieces<Message>(deliver: (message: Message) => void): (piece: string) => void {
   let unfinished = ''
   return (piece) => {
     const text = unfinished + piece.slice(1)
     unfinished = piece.startsWith(MORE) ? text : ''
-    if (piece.startsWith(LAST)) deliver(JSON.parse(text, unpackBytes))
+    if (isLastPiece(piece)) deliver(JSON.parse(text, unpackBytes))
   }
 }

@@ -4,7 +4,7 @@ import { createPortal } from 'react-dom'
 import { cn } from './cn'
 import { MENU_SURFACE, MenuItem, MenuSeparator, Submenu } from './DropdownMenu'
 
-type MenuAction = { label: string; onClick?(): void; disabled?: boolean }
+type MenuAction = { label: string; onClick?(): void; disabled?: boolean; destructive?: boolean }
 export type ContextMenuItem = (MenuAction & { separator?: false; submenu?: MenuAction[] }) | Separator
 type Separator = { separator: true; label?: string }
 
@@ -60,7 +60,9 @@ function entry(item: ContextMenuItem, index: number) {
   }
   return (
     <MenuItem key={index} disabled={item.disabled} onSelect={() => item.onClick?.()}>
-      <span className="truncate">{item.label}</span>
+      <span className={cn('overflow-hidden text-ellipsis whitespace-pre', item.destructive && 'text-error')}>
+        {item.label}
+      </span>
     </MenuItem>
   )
 }

@@ -15,6 +15,8 @@ type DropdownMenuProps = {
   onOpenChange?(open: boolean): void
   align?: 'start' | 'end'
   side?: 'top' | 'bottom'
+  /** False: the trigger doesn't get the focus when the menu closes. */
+  returnFocus?: boolean
   className?: string
   children: ReactNode
 }
@@ -25,6 +27,7 @@ export function DropdownMenu({
   onOpenChange,
   align = 'start',
   side,
+  returnFocus = true,
   className,
   children,
 }: DropdownMenuProps) {
@@ -39,7 +42,9 @@ export function DropdownMenu({
           collisionPadding={8}
           className={cn(MENU_SURFACE, FITS_WINDOW, 'animate-appear', className)}
           // What the chosen entry focused keeps the focus.
-          onCloseAutoFocus={(event) => document.activeElement === document.body || event.preventDefault()}
+          onCloseAutoFocus={(event) =>
+            (returnFocus && document.activeElement === document.body) || event.preventDefault()
+          }
         >
           {children}
         </Radix.Content>

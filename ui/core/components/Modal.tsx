@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { Dialog } from 'radix-ui'
-import { type ReactNode, useRef } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { Button } from './Button'
 import { cn } from './cn'
 
@@ -27,10 +27,16 @@ type ModalProps = {
 }
 
 /** The frame of every dialog. The focus starts on a child with `autoFocus`, else on the frame. */
-export function Modal({ open = true, onClose, veil = true, className, ...content }: ModalProps) {
+export function Modal({ open = true, ...props }: ModalProps) {
+  return open && <OpenModal {...props} />
+}
+
+function OpenModal({ onClose, veil = true, className, ...content }: ModalProps) {
   const frame = useRef<HTMLDivElement>(null)
+  // Only the keyboard's place is kept: a clicked button that got the focus back would take the next Enter.
+  const [opener] = useState(() => document.querySelector<HTMLElement>(':focus-visible'))
   return (
-    <Dialog.Root open={open} onOpenChange={(stillOpen) => stillOpen || onClose()}>
+    <Dialog.Root open onOpenChange={onClose}>
       <Dialog.Portal>
         <Dialog.Overlay className={cn('fixed inset-0 z-50 animate-appear', veil && 'bg-(--shade)')} />
         <Dialog.Content
@@ -40,6 +46,7 @@ export function Modal({ open = true, onClose, veil = true, className, ...content
             event.preventDefault()
             frame.current?.focus()
           }}
+          onCloseAutoFocus={() => document.activeElement === document.body && opener?.focus()}
           className={cn(
             // Hung from the top, so that a dialog that grows moves nothing under the pointer.
             'floating fixed inset-x-0 top-[10vh] z-50 mx-auto flex max-h-[84vh] w-104 max-w-[calc(100vw-2rem)]',

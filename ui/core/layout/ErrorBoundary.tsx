@@ -1,12 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
-import { keepCodeTabs } from '../projects/code-tabs'
-import { inTurn } from '../projects/turns'
 import { errorMessage } from '../r/errors'
-
-/** A reloaded page starts in the scratch project, so it leaves any other. */
-async function reload(): Promise<void> {
-  if (await inTurn(keepCodeTabs)) location.reload()
-}
 
 // Plain elements in fixed colours: what failed may be the theme or a shared component.
 const BUTTON = 'h-8 rounded-md border border-[#30363d] bg-[#161b22] px-4 text-[#ededed] hover:bg-[#21262d]'
@@ -34,7 +27,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
           <button type="button" className={BUTTON} onClick={() => this.setState({ message: null })}>
             Try again
           </button>
-          <button type="button" className={BUTTON} onClick={reload}>
+          <button type="button" className={BUTTON} onClick={() => location.reload()}>
             Reload App
           </button>
         </div>

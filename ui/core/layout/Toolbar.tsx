@@ -36,6 +36,19 @@ import { useEnvironmentStore } from '../stores/environment'
 export function Toolbar() {
   return (
     <header className="flex h-9 flex-none items-center gap-3 border-b bg-panel pr-2 pl-3">
+      <Tools />
+      <div className="flex min-w-36 flex-1 items-center justify-end gap-0.5">
+        <DialogButton icon={Settings} label="Settings" dialog={SettingsDialog} />
+        <ProjectDropdown />
+      </div>
+    </header>
+  )
+}
+
+/** In a narrow window the project's name gives way first, and then these scroll. */
+function Tools() {
+  return (
+    <div className="flex h-full min-w-0 items-center gap-3 overflow-x-auto [scrollbar-width:none]">
       <h1 className="font-semibold tracking-tight">Tervik</h1>
       <Group>
         <PanelToggle icon={Layers} label="Toggle Environment" store={useEnvironmentStore} />
@@ -59,12 +72,7 @@ export function Toolbar() {
         <PanelToggle icon={Image} label="Toggle Plotting Preview" store={usePlottingStore} />
         <PanelToggle icon={CircleHelp} label="Help" store={useHelpStore} />
       </Group>
-      <div className="flex-1" />
-      <Group>
-        <DialogButton icon={Settings} label="Settings" dialog={SettingsDialog} />
-        <ProjectDropdown />
-      </Group>
-    </header>
+    </div>
   )
 }
 

@@ -1,7 +1,8 @@
 import { forgetAfterRestart } from '@/editing/leave-guard'
-import { reopenDatabases } from '@/panels/databases/store'
+import { reopenDatabases } from '@/panels/databases/reopen'
 import { rehydrateRasterLayers } from '@/styling/raster-layers'
 import { enableDirtyTracking } from '../projects/dirty-tracking'
+import { noteRProcess } from '../projects/resume'
 import { protectBundle } from '../projects/save'
 import { rClient } from '../r/client'
 import { GLOBAL_ENV } from '../r/code'
@@ -14,8 +15,6 @@ import { pruneStaleObjectTabs, refreshRPanels } from './r-panels'
 
 const HEALTH_ATTEMPTS = 30
 const HEALTH_PAUSE_MS = 1000
-const WAKE_TICK_MS = 10_000
-const SLEEP_GAP_MS = 30_000
 
 async function becomesHealthy(): Promise<boolean> {
   for (let attempt = 0; attempt < HEALTH_ATTEMPTS; attempt++) {
@@ -32,14 +31,14 @@ function fail(message: string): false {
 }
 
 /** Connects to whichever R the shell runs now, and tells whether it is ready. */
-async function openSession(complaints: { unhealthy: string; failed: string }): Promise<boolean> {
+async function openSession(ifUnhealthy: string, ifFailed: string): Promise<boolean> {
   const { setRStatus, setRPort, addConsoleEntry } = useSessionStore.getState()
   const { addRdataLoadedNames, setSystemNames } = useEnvironmentStore.getState()
   setRStatus('connecting')
   try {
     await rClient.connect()
     setRPort(rClient.port)
-    if (!(await becomesHealthy())) return fail(complaints.unhealthy)
+    if (!(await becomesHealthy())) return fail(ifUnhealthy)
     setRStatus('ready')
     const reply = await rClient.initSession()
     if (reply.success) {
@@ -47,7 +46,7 @@ async function openSession(complaints: { unhealthy: string; failed: string }): P
       setSystemNames(reply.systemNames)
     }
   } catch (failure) {
-    return fail(`${complaints.failed} ${errorText(failure)}`)
+    return fail(`${ifFailed} ${errorText(failure)}`)
   }
   addConsoleEntry('info', 'R session ready.')
   enableDirtyTracking()
@@ -55,8 +54,7 @@ async function openSession(complaints: { unhealthy: string; failed: string }): P
 }
 
 export async function connectToR(): Promise<void> {
-  if (!(await openSession({ unhealthy: 'R server health check failed after 30s', failed: 'Initialization failed:' })))
-    return
+  if (!(await openSession('R server health check failed after 30s', 'Initialization failed:'))) return
   void pruneStaleObjectTabs()
   void rehydrateRasterLayers()
   refreshSocket()
@@ -66,14 +64,13 @@ export async function connectToR(): Promise<void> {
 export async function reconnectToR(): Promise<void> {
   forgetAfterRestart()
   protectBundle()
-  if (
-    !(await openSession({ unhealthy: 'R server did not become healthy after restart.', failed: 'R reconnect failed:' }))
-  )
-    return
+  void noteRProcess()
+  if (!(await openSession('R server did not become healthy after restart.', 'R reconnect failed:'))) return
   refreshSocket()
+  // First, since it brings variables back whose tabs and raster layers would otherwise go.
+  await reopenDatabases()
   void pruneStaleObjectTabs()
   void rehydrateRasterLayers()
-  void reopenDatabases()
   void refreshRPanels()
 }
 
@@ -81,14 +78,4 @@ export async function reconnectToR(): Promise<void> {
 export function refreshSocket(): void {
   const { rPort } = useSessionStore.getState()
   if (rPort !== null) wsClient.connect(rPort)
-}
-
-/** Notices a sleep that the system did not report: timers stand still while it lasts. Returns its end. */
-export function watchForWake(onWake: () => void): () => void {
-  let lastTick = Date.now()
-  const timer = setInterval(() => {
-    if (Date.now() - lastTick > SLEEP_GAP_MS) onWake()
-    lastTick = Date.now()
-  }, WAKE_TICK_MS)
-  return () => clearInterval(timer)
 }

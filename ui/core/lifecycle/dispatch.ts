@@ -29,7 +29,8 @@ export function dispatchMessage(type: string, text: string, data: unknown): void
     usePlottingStore.getState().ensureOpen()
   } else if (type === 'raster_layer_invalidated' && isText(layerId)) {
     void renewInvalidatedRaster(layerId)
-  } else if (text.trim() !== '') {
-    useSessionStore.getState().appendOutput(type === 'stderr' ? 'error' : 'output', text)
+  } else if (text !== '') {
+    const continuesLine = member(data, 'continuesLine') === true
+    useSessionStore.getState().appendOutput(type === 'stderr' ? 'error' : 'output', text, continuesLine)
   }
 }

@@ -8,14 +8,16 @@ import { loadWorkspace, setupWorkspaceAutosave } from '../persistence/workspace'
 import { setupProjectTracking } from '../projects/dirty-tracking'
 import { quit } from '../projects/leave'
 import { loadRecentProjects } from '../projects/recents'
+import { resumeProject, setupOpenProjectAutosave } from '../projects/resume'
 import { wsClient } from '../r/socket'
 import { setupRecording } from '../recording/recorder'
 import { useSessionStore } from '../stores/session'
 import { useSpatialSettingsStore } from '../stores/spatial-settings'
 import { loadBasemap, useBasemapStore } from '../themes/basemap-store'
 import { restoreTheme, useThemeStore } from '../themes/store'
-import { connectToR, reconnectToR, refreshSocket, watchForWake } from './connection'
+import { connectToR, reconnectToR, refreshSocket } from './connection'
 import { dispatchMessage } from './dispatch'
+import { watchForWake } from './wake'
 
 async function restoreSpatialSettings(): Promise<void> {
   const { mode, ...settings } = await loadSpatialSettings()
@@ -27,6 +29,7 @@ const restoreBasemap = async () => useBasemapStore.setState({ overrideBasemapId:
 /** The code tabs come first, since they replace all tabs, the workspace's object tabs included. */
 const RESTORE_STEPS = [
   loadSession,
+  resumeProject,
   loadPlots,
   loadWorkspace,
   loadRecentProjects,
@@ -54,6 +57,7 @@ export function startUp(): Promise<void> {
 export function watchApplication(): () => void {
   return endAll(
     setupSessionAutosave(),
+    setupOpenProjectAutosave(),
     setupPlotsAutosave(),
     setupWorkspaceAutosave(),
     setupProjectTracking(),

@@ -15,8 +15,8 @@ export async function saveSession(): Promise<void> {
 }
 
 const pendingSave = debouncer(saveSession, 2000)
-// In a task of its own: showing a long script and writing it out would add up to one long stall.
-const promptSave = debouncer(saveSessionImmediate, 0)
+// A moment later: showing a long script and writing it out would add up to one long stall.
+const promptSave = debouncer(saveSessionImmediate, 200)
 
 export const saveSessionDebounced = pendingSave.trigger
 

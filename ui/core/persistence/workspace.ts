@@ -1,6 +1,7 @@
 /** The working state besides the code tabs. Its four files bring it back after a reload; a quit deletes them. */
 import { type EditorTab, isCodeTab, useEditorStore } from '@/editor/store'
 import { type SpatialState, useSpatialStore } from '@/map/model/spatial-store'
+import { withoutEdits } from '@/map/model/staged-edits'
 import type { SpatialLayer } from '@/map/model/types'
 import { createJsonFileStore, isJsonObject } from '../json-file'
 import { elements, isText, member } from '../records'
@@ -39,7 +40,12 @@ function spatialUiOf(source: unknown): SpatialUiState {
   )
 }
 
-const currentLayers = () => useSpatialStore.getState().layers
+/** Staged edits are not stored, and a restored layer must not show them as if they had been saved. */
+function currentLayers(): SpatialLayer[] {
+  const { layers, pendingGeometryEdits } = useSpatialStore.getState()
+  return layers.map((layer) => withoutEdits(layer, pendingGeometryEdits[layer.id]))
+}
+
 const currentSpatialUi = () => spatialUiOf(useSpatialStore.getState())
 const currentObjectTabs = () => useEditorStore.getState().tabs.filter((tab) => !isCodeTab(tab))
 
@@ -87,7 +93,7 @@ export async function loadWorkspace(): Promise<void> {
 export function setupWorkspaceAutosave(): () => void {
   return endAll(
     useSpatialStore.subscribe((now, before) => {
-      if (now.layers !== before.layers) layersFile.trigger()
+      if (now.layers !== before.layers || now.pendingGeometryEdits !== before.pendingGeometryEdits) layersFile.trigger()
       if (SPATIAL_UI_FIELDS.some((field) => now[field] !== before[field])) spatialUiFile.trigger()
     }),
     useSessionStore.subscribe((now, before) => {

@@ -30,7 +30,7 @@ export function ProjectDropdown() {
       aria-label={`Project ${name}`}
       title={STATUS_LABEL[rStatus]}
       disabled={busy}
-      className="px-2 text-sm text-soft disabled:pointer-events-auto disabled:cursor-wait aria-expanded:bg-hover"
+      className="min-w-0 shrink px-2 text-sm text-soft disabled:pointer-events-auto disabled:cursor-wait aria-expanded:bg-hover"
     >
       <span className={cn('size-1.75 flex-none rounded-full', STATUS_COLOR[rStatus])} />
       <span className="max-w-48 truncate">{name}</span>

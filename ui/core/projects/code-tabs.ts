@@ -1,27 +1,44 @@
 /** Typed code is kept whether or not its project is saved. */
+import { type EditorTab, isCodeTab, useEditorStore } from '@/editor/store'
 import { isJsonObject } from '../json-file'
 import { saveSessionImmediate } from '../persistence/session-file'
-import { buildSessionData, type SessionData } from '../persistence/stored-tabs'
+import { buildSessionData } from '../persistence/stored-tabs'
 import { errorMessage } from '../r/errors'
 import { consoleError } from '../r/run'
 import { readBundle, writeBundle } from './bundle'
 import { useProjectStore } from './store'
 
-let tabsInBundle = ''
+let tabsInBundle: EditorTab[] = []
 
-/** Notes which code tabs the current bundle holds. */
-export function noteStoredTabs({ tabs }: SessionData): void {
-  tabsInBundle = JSON.stringify(tabs)
+/** Notes which tabs, of code and of objects, the current bundle holds. */
+export function noteStoredTabs(tabs: EditorTab[]): void {
+  tabsInBundle = tabs
 }
 
-const haveTabsChanged = () => JSON.stringify(buildSessionData().tabs) !== tabsInBundle
+/** The tabs whose text is neither in a script file nor in the bundle. */
+export function unkeptTabs(): EditorTab[] {
+  const isInBundle = (tab: EditorTab) =>
+    tabsInBundle.some(({ id, content }) => id === tab.id && content === tab.content)
+  return useEditorStore.getState().tabs.filter((tab) => tab.isDirty && !isInBundle(tab))
+}
+
+const haveTabsChanged = () => JSON.stringify(buildSessionData().tabs) !== JSON.stringify(tabsInBundle.filter(isCodeTab))
+
+/** A function's tab ends with the session. Its text is an assignment, and as good in a script. */
+function turnEditedFunctionsIntoScripts(): void {
+  const { addTab, closeTab } = useEditorStore.getState()
+  for (const tab of unkeptTabs().filter(({ type }) => type === 'function-editor')) {
+    addTab(null, tab.content)
+    closeTab(tab.id)
+  }
+}
 
 async function replaceSession(path: string): Promise<void> {
   const { manifest, environmentFile } = await readBundle(path)
   const session = buildSessionData()
   const ui = { ...(isJsonObject(manifest.ui) && manifest.ui), session }
   await writeBundle(path, { manifest: { ...manifest, ui }, environmentFile })
-  noteStoredTabs(session)
+  noteStoredTabs(session.tabs)
 }
 
 /**
@@ -29,6 +46,7 @@ async function replaceSession(path: string): Promise<void> {
  * False when that failed, but only once, or a bundle on a lost drive could never be left.
  */
 export async function keepCodeTabs(): Promise<boolean> {
+  turnEditedFunctionsIntoScripts()
   await saveSessionImmediate()
   const { path } = useProjectStore.getState()
   if (path === null) return true
@@ -37,7 +55,7 @@ export async function keepCodeTabs(): Promise<boolean> {
     while (haveTabsChanged()) await replaceSession(path)
     return true
   } catch (failure) {
-    noteStoredTabs(buildSessionData())
+    noteStoredTabs(buildSessionData().tabs)
     consoleError(
       `The open scripts could not be kept in ${path}: ${errorMessage(failure)}\n` +
         'Use Save As to keep them, or try again to go on without them.',

@@ -2,7 +2,9 @@ import { type EditorTab, isCodeTab, useEditorStore } from '@/editor/store'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import { usePlottingStore } from '@/plots/store'
 import { endAll } from '../persistence/debouncer'
+import { onEvaluated } from '../r/run'
 import { useEnvironmentStore } from '../stores/environment'
+import { useSessionStore } from '../stores/session'
 import { useProjectStore } from './store'
 
 let isEnabled = false
@@ -31,6 +33,9 @@ const countObjectTabs = (tabs: EditorTab[]) => tabs.filter((tab) => !isCodeTab(t
 
 export function setupProjectTracking(): () => void {
   return endAll(
+    // The listing shows only names and shapes: `x[1] <- 0` or an edited cell leaves it as it was.
+    useSessionStore.subscribe((now, before) => markIf(now.isExecuting && !before.isExecuting)),
+    onEvaluated(() => markIf(true)),
     useEnvironmentStore.subscribe((now, before) => markIf(now.environments !== before.environments)),
     useSpatialStore.subscribe((now, before) => markIf(now.layers !== before.layers)),
     usePlottingStore.subscribe((now, before) => markIf(now.plots !== before.plots)),

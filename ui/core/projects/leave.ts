@@ -1,8 +1,9 @@
 import { confirmStagedEdits } from '@/editing/leave-guard'
 import { useSessionStore } from '../stores/session'
 import { keepCodeTabs } from './code-tabs'
+import { saveOpenProject } from './resume'
 import { saveCurrentProject } from './save'
-import { inTurn, runningOperation } from './turns'
+import { inProjectTurn, runningOperation } from './turns'
 import { confirmUnsaved } from './unsaved-prompt'
 
 /** Asks about everything unsaved and saves what the user wants saved. True when the project may then be left. */
@@ -20,5 +21,7 @@ export async function quit(): Promise<void> {
     // A failure must stay on the screen to be read.
     if (!(await running)) return
   }
-  if ((await guardSwitch()) && (await inTurn(keepCodeTabs))) await desktopBridge.app.confirmQuit()
+  if (!(await guardSwitch()) || !(await inProjectTurn(keepCodeTabs))) return
+  await saveOpenProject()
+  await desktopBridge.app.confirmQuit()
 }

@@ -9,7 +9,7 @@ import { usePlottingStore } from '@/plots/store'
 import { rehydrateRasterLayers } from '@/styling/raster-layers'
 import { pruneStaleObjectTabs, refreshRPanels, retryOnNetworkError } from '../lifecycle/r-panels'
 import { loadSession, saveSessionImmediate } from '../persistence/session-file'
-import { applySessionData, buildSessionData, resetToBlankScratch } from '../persistence/stored-tabs'
+import { applySessionData, buildSessionData, resetToBlankScratch, storedTabs } from '../persistence/stored-tabs'
 import { applyWorkspaceData } from '../persistence/workspace'
 import { rClient } from '../r/client'
 import { GLOBAL_ENV } from '../r/code'
@@ -23,9 +23,10 @@ import { keepCodeTabs, noteStoredTabs } from './code-tabs'
 import { reconnectDatabases } from './databases'
 import { withDirtySuppressed } from './dirty-tracking'
 import { rememberProject } from './recents'
+import { saveOpenProject } from './resume'
 import { protectBundle } from './save'
 import { baseName, SCRATCH_PROJECT_NAME, useProjectStore } from './store'
-import { inTurn } from './turns'
+import { inProjectTurn } from './turns'
 
 export async function loadProject(): Promise<boolean> {
   const path = await desktopBridge.dialog.openProject()
@@ -33,7 +34,7 @@ export async function loadProject(): Promise<boolean> {
 }
 
 export function loadProjectFromPath(path: string): Promise<boolean> {
-  return inTurn(async () => {
+  return inProjectTurn(async () => {
     const bundle = await readBundle(path).catch((failure) =>
       consoleError(`Failed to open project: ${errorText(failure)}`),
     )
@@ -42,16 +43,20 @@ export function loadProjectFromPath(path: string): Promise<boolean> {
     // Opened again, a bundle has just been given the open tabs, after it was read.
     const isReopened = path === useProjectStore.getState().path
     const session = isReopened ? buildSessionData() : member(bundle.manifest, 'ui', 'session')
-    useProjectStore.setState({ name: baseName(path), path, isIncomplete: false })
+    // Incomplete until the end, in case the page doesn't live to see it.
+    useProjectStore.setState({ name: baseName(path), path, isIncomplete: true })
+    const { sessionToken } = rClient
     const isComplete = await withDirtySuppressed(async () => {
       if (!(await applySessionData(session))) resetToBlankScratch()
-      noteStoredTabs(buildSessionData())
+      const objectTabs = storedTabs(member(bundle.manifest, 'ui', 'workspace', 'objectTabs'))
+      noteStoredTabs([...buildSessionData().tabs, ...objectTabs])
+      await saveOpenProject()
       return restoreWork(bundle)
     })
 
-    useProjectStore.getState().clearDirty()
+    useProjectStore.setState({ isDirty: false, isIncomplete: false })
     rememberProject(path)
-    if (!isComplete) protectBundle()
+    if (!isComplete || rClient.sessionToken !== sessionToken) protectBundle()
     useSessionStore.getState().addConsoleEntry('info', `Project loaded: ${baseName(path)}`)
     return true
   })
@@ -82,11 +87,13 @@ async function loadEnvironment(file: string): Promise<boolean> {
 }
 
 export function newProject(): Promise<boolean> {
-  return inTurn(async () => {
+  return inProjectTurn(async () => {
     if (!(await keepCodeTabs())) return false
-    useProjectStore.setState({ name: SCRATCH_PROJECT_NAME, path: null, isIncomplete: false })
+    useProjectStore.getState().setCurrent(SCRATCH_PROJECT_NAME, null)
     await withDirtySuppressed(async () => {
       if (!(await loadSession())) resetToBlankScratch()
+      noteStoredTabs([])
+      await saveOpenProject()
       await settled(rClient.sessionReset())
       clearWorkspaceStores()
       await refreshRPanels()

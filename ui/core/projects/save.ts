@@ -10,7 +10,7 @@ import { noteStoredTabs } from './code-tabs'
 import { collectDatabases } from './databases'
 import { rememberProject } from './recents'
 import { baseName, useProjectStore } from './store'
-import { inTurn } from './turns'
+import { inProjectTurn } from './turns'
 
 /** R no longer holds all that the open project's bundle holds, so no plain Save may replace it. */
 export function protectBundle(): void {
@@ -26,9 +26,10 @@ export function protectBundle(): void {
 // These three never fail. They give true only when everything was saved, and say in the console what was not.
 
 export async function saveCurrentProject(): Promise<boolean> {
+  // Asked first: R may crash while the question is open.
+  if (!(await confirmStagedEdits())) return false
   const { path, isIncomplete } = useProjectStore.getState()
-  if (path === null || isIncomplete) return saveProjectAs()
-  return (await confirmStagedEdits()) && saveProjectToPath(path)
+  return path === null || isIncomplete ? saveProjectAs() : saveProjectToPath(path)
 }
 
 export async function saveProjectAs(): Promise<boolean> {
@@ -39,7 +40,7 @@ export async function saveProjectAs(): Promise<boolean> {
 }
 
 export function saveProjectToPath(path: string): Promise<boolean> {
-  return inTurn(() =>
+  return inProjectTurn(() =>
     save(path).catch((failure) => {
       consoleError(`Failed to save project: ${errorMessage(failure)}`)
       return false
@@ -78,20 +79,21 @@ async function holdsEnvironment(path: string): Promise<boolean> {
 
 /** Writes the bundle and makes it the current project. */
 async function pack(path: string, environmentFile: string | null): Promise<void> {
-  const { isDirty, isIncomplete, markDirty, setCurrent } = useProjectStore.getState()
-  // Cleared first, so that what happens while the bundle is being written sets them again.
-  useProjectStore.setState({ isDirty: false, isIncomplete: false })
+  const { isDirty, markDirty, clearDirty, setCurrent } = useProjectStore.getState()
+  const { sessionToken } = rClient
+  // Cleared first, so that what happens while the bundle is being written sets it again.
+  clearDirty()
   const manifest = buildManifest(baseName(path), await collectDatabases())
   try {
     await writeBundle(path, { manifest, environmentFile })
   } catch (failure) {
     if (isDirty) markDirty()
-    if (isIncomplete) useProjectStore.setState({ isIncomplete })
     throw failure
   }
   // The last moment at which the scratch project's file can still be written.
   await saveSessionImmediate()
-  noteStoredTabs(manifest.ui.session)
+  noteStoredTabs([...manifest.ui.session.tabs, ...manifest.ui.workspace.objectTabs])
   setCurrent(manifest.name, path)
   rememberProject(path)
+  if (rClient.sessionToken !== sessionToken) protectBundle()
 }

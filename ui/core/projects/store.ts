@@ -28,7 +28,7 @@ export const useProjectStore = create<ProjectStore>((set, get) => ({
   isIncomplete: false,
   recents: [],
 
-  setCurrent: (name, path) => set({ name, path }),
+  setCurrent: (name, path) => set({ name, path, isIncomplete: false }),
   markDirty: () => set((s) => (s.isDirty ? s : { isDirty: true })),
   clearDirty: () => set((s) => (s.isDirty ? { isDirty: false } : s)),
   setRecents: (recents) => set({ recents: recents.slice(0, MAX_RECENTS) }),

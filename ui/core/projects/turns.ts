@@ -3,7 +3,7 @@ import { inWriteOrder } from '../json-file'
 let latest: Promise<boolean> | null = null
 
 /** Saving, opening and leaving wait for each other: each would find the stores half changed by another. */
-export function inTurn(operation: () => Promise<boolean>): Promise<boolean> {
+export function inProjectTurn(operation: () => Promise<boolean>): Promise<boolean> {
   const outcome = inWriteOrder('project', operation).finally(() => {
     if (latest === outcome) latest = null
   })

@@ -30,7 +30,7 @@ export class RClient extends RTransport {
     return this.post<{ systemNames: string[] }>('/session/init')
   }
   sessionReset() {
-    return this.post('/session/reset', {})
+    return this.post('/session/reset', {}, HOUR)
   }
   async execute(code: string) {
     const { setExecuting } = useSessionStore.getState()
@@ -97,19 +97,19 @@ export class RClient extends RTransport {
     return this.get<{ environments: P.EnvironmentListing }>('/env/list', 30 * SECOND)
   }
   envRemove(name: string, envName: string) {
-    return this.post('/env/remove', { name, envName })
+    return this.post('/env/remove', { name, envName }, HOUR)
   }
   envRename(oldName: string, newName: string, envName: string) {
-    return this.post('/env/rename', { oldName, newName, envName })
+    return this.post('/env/rename', { oldName, newName, envName }, HOUR)
   }
   envCopy(name: string, fromEnv: string, toEnv: string, newName?: string) {
-    return this.post('/env/copy', { name, fromEnv, toEnv, newName })
+    return this.post('/env/copy', { name, fromEnv, toEnv, newName }, HOUR)
   }
   envMove(name: string, fromEnv: string, toEnv: string) {
-    return this.post('/env/move', { name, fromEnv, toEnv })
+    return this.post('/env/move', { name, fromEnv, toEnv }, HOUR)
   }
   envCreate(name: string, parentEnv?: string) {
-    return this.post('/env/create', { name, parentEnv })
+    return this.post('/env/create', { name, parentEnv }, HOUR)
   }
   envSave(envNames: string[], filePath: string, rdataLoadedNames: string[] = [], excludeSystem = false) {
     return this.post('/env/save', { envNames, filePath, rdataLoadedNames, excludeSystem }, HOUR)
@@ -147,8 +147,11 @@ export class RClient extends RTransport {
   spatialWkt(name: string, envName: string, row: number, column?: string) {
     return this.post<{ wkt: string }>('/spatial/wkt', { name, envName, row, column }, 15 * SECOND)
   }
-  describeGeometryColumn(accessPath: string, envName: string, column: string, rows: number[] = []) {
-    return this.post<P.GeometryColumnInfo>('/spatial/column', { accessPath, envName, column, rows })
+  describeGeometryColumn(accessPath: string, envName: string, column: string) {
+    return this.post<P.GeometryColumnInfo>('/spatial/column', { accessPath, envName, column })
+  }
+  recognizeRows(accessPath: string, envName: string, column: string, rows: { row: number; mark?: string }[]) {
+    return this.post<{ rows: P.RecognizedRow[] }>('/spatial/rows', { accessPath, envName, column, rows })
   }
   selectionQuery(query: P.SelectionQuery) {
     return this.post<{ rowIndices: number[] }>('/selection/query', query)
@@ -193,26 +196,26 @@ export class RClient extends RTransport {
   // Project databases
 
   dbCreate(filePath: string) {
-    return this.dbCall(this.post('/db/create', { filePath }))
+    return this.dbCall(this.post('/db/create', { filePath }, HOUR))
   }
   dbOpen(filePath: string) {
-    return this.dbCall(this.post<{ handle: string; objects: P.DatabaseObject[] }>('/db/open', { filePath }))
+    return this.dbCall(this.post<{ handle: string; objects: P.DatabaseObject[] }>('/db/open', { filePath }, HOUR))
   }
   dbClose(handle: string) {
-    return this.dbCall(this.post('/db/close', { handle }))
+    return this.dbCall(this.post('/db/close', { handle }, HOUR))
   }
   dbProxies() {
-    return this.dbCall(this.get<{ proxies: P.ProxyRecord[] }>('/db/proxies'))
+    return this.dbCall(this.get<{ proxies: P.ProxyRecord[] }>('/db/proxies', HOUR))
   }
   dbReconnect(databases: P.DatabaseBinding[]) {
     type Reconnected = { handles: Record<string, string>; errors: string[] }
     return this.dbCall(this.post<Reconnected>('/db/reconnect', { databases }, 2 * MINUTE))
   }
   dbListObjects(handle: string) {
-    return this.dbCall(this.post<{ objects: P.DatabaseObject[] }>('/db/list-objects', { handle }))
+    return this.dbCall(this.post<{ objects: P.DatabaseObject[] }>('/db/list-objects', { handle }, HOUR))
   }
   dbDeleteObject(handle: string, name: string) {
-    return this.dbCall(this.post('/db/delete-object', { handle, name }))
+    return this.dbCall(this.post('/db/delete-object', { handle, name }, HOUR))
   }
   dbConnectObject(handle: string, name: string, varName: string, mode: 'connect' | 'load') {
     return this.dbCall(this.post<{ code: string }>('/db/connect-object', { handle, name, varName, mode }, HOUR))

@@ -44,7 +44,7 @@ export function rComment(text: string): string {
 export function rEnvironment(envName: string): string {
   if (envName === '') return GLOBAL_ENV
   if (envName.startsWith('package:')) return `as.environment(${rStr(envName)})`
-  return /[$`]|\[\[/.test(envName) ? envName : rName(envName)
+  return /[$`]|\[\[|^as\.environment\(/.test(envName) ? envName : rName(envName)
 }
 
 /**

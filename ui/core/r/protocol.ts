@@ -47,6 +47,8 @@ export type DataFrameChunk = {
   /** All classes of the table, and the active geometry column of an sf object: code that changes it depends on both. */
   classes: string[]
   sfColumn: string | null
+  /** For each column "nested" (a matrix or a table), "factor", or its `typeof`. */
+  storages: string[]
 }
 export type MatrixChunk = { nrow: number; ncol: number; type: string; rows: string[][] }
 export type VectorChunk = { values: string[]; type: string; totalLength: number }
@@ -73,9 +75,10 @@ export type GeometryColumnInfo = {
   /** The column's first class, such as "sfc_POLYGON" or "geos_geometry". */
   type: string
   hasZM: boolean
-  /** For each row asked for: its WKT in the column's own CRS, "" for an empty geometry, null past the end. */
-  rowWkts: (string | null)[]
 }
+
+/** A row with what R knows it by. It is "swapped" when another row of equal geometry has taken its place. */
+export type RecognizedRow = { row: number; mark: string | null; state: 'same' | 'reshaped' | 'swapped' | 'gone' }
 
 export type SelectionQuery = { code: string; sourceName: string; sourceEnv: string }
 

@@ -1,6 +1,6 @@
 import { findTab, useEditorStore } from '@/editor/store'
 import { useSessionStore } from '../stores/session'
-import { appendEntries } from './transcript'
+import { appendEntries, withoutOutput } from './transcript'
 
 let isPaused = false
 
@@ -17,11 +17,16 @@ export function unrecorded(change: () => void): void {
 /** Copies new console entries into the recording's tab. Returns its end. */
 export function setupRecording(): () => void {
   return useSessionStore.subscribe(({ consoleHistory, recordingTargetTabId, recordingReturnOutput }, before) => {
-    const seen = before.consoleHistory.length
+    const last = before.consoleHistory.at(-1)
+    const lastNow = consoleHistory[before.consoleHistory.length - 1]
+    // A line that R had left unfinished and has continued is recorded anew.
+    const continued = last !== lastNow && last?.id === lastNow?.id ? last : undefined
+    const seen = before.consoleHistory.length - (continued ? 1 : 0)
     if (isPaused || recordingTargetTabId === null || consoleHistory.length <= seen) return
     const tab = findTab(recordingTargetTabId)
     if (!tab) return
-    const content = appendEntries(tab.content, consoleHistory.slice(seen), recordingReturnOutput)
+    const script = continued ? withoutOutput(tab.content, continued) : tab.content
+    const content = appendEntries(script, consoleHistory.slice(seen), recordingReturnOutput)
     if (content !== tab.content) useEditorStore.getState().applyExternalContent(tab.id, content)
   })
 }

@@ -2,6 +2,12 @@ import type { ConsoleEntry } from '../stores/session'
 
 const COMMENT = '# '
 
+/** The script without the comment for a line of output, if that still stands at its end. */
+export function withoutOutput(script: string, entry: ConsoleEntry): string {
+  const comment = `\n${appendEntries('', [entry], true)}`
+  return script.endsWith(comment) ? script.slice(0, -comment.length) : script
+}
+
 /** A script with the console's entries appended: code as it is and, if wanted, what R answered as comments. */
 export function appendEntries(script: string, entries: readonly ConsoleEntry[], withOutput: boolean): string {
   const lines = script === '' ? [] : script.split('\n')

@@ -6,6 +6,8 @@ import { SecretInput } from '../components/SecretInput'
 import type { KeyDefinition } from './key-definitions'
 import { Setting } from './parts'
 
+const UNSTORED = <span className="text-warning">No secret storage is available: this lasts until Tervik closes.</span>
+
 function useKeyEntry(id: string): Pick<ComponentProps<'input'>, 'value' | 'onChange'> {
   const value = useApiKeysStore((s) => s.getKey(id))
   return { value, onChange: ({ target }) => useApiKeysStore.getState().setKey(id, target.value) }
@@ -17,8 +19,9 @@ function KeyInput({ keyId, ...props }: ComponentProps<'input'> & { keyId: string
 
 export function SecretField({ id, label, description, placeholder }: KeyDefinition & { placeholder: string }) {
   const entry = useKeyEntry(id)
+  const isUnstored = useApiKeysStore((s) => s.isMemoryOnly) && entry.value !== ''
   return (
-    <Setting label={label} description={description}>
+    <Setting label={label} description={description} hint={isUnstored && UNSTORED}>
       {(fieldId) => <SecretInput id={fieldId} placeholder={placeholder} {...entry} />}
     </Setting>
   )

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { useSessionStore } from './session'
+import { flushConsole, useSessionStore } from './session'
 
 const session = useSessionStore.getState()
 const entries = () => useSessionStore.getState().consoleHistory
@@ -14,6 +14,17 @@ test('printed lines become entries in one change', async () => {
   await expect.poll(() => entries().map(({ text }) => text)).toEqual(['a\n', '\n', 'b\n', 'c'])
   expect(changed).toHaveBeenCalledTimes(1)
   stop()
+})
+
+test('an unfinished line is continued, and a progress bar writes over itself', () => {
+  session.appendOutput('output', 'whole')
+  session.appendOutput('output', 'Fitting...')
+  flushConsole()
+  session.appendOutput('output', 'done\n\r 0%', true)
+  session.appendOutput('output', '\r50%\r100%', true)
+  session.appendOutput('output', '\r\n', true)
+  flushConsole()
+  expect(entries().map(({ text }) => text)).toEqual(['whole', 'Fitting...done\n', '100%\r\n'])
 })
 
 test('an error stands below the output that came before it', () => {

@@ -24,7 +24,7 @@ type SessionStore = {
   setExecuting(on: boolean): void
   addConsoleEntry(type: ConsoleEntryType, text: string): void
   /** For what R prints: an entry per line, and the lines of one frame in one change. */
-  appendOutput(type: ConsoleEntryType, text: string): void
+  appendOutput(type: ConsoleEntryType, text: string, continuesLine?: boolean): void
   clearConsole(): void
   addInputHistory(code: string): void
   startRecording(targetTabId: string, destType: RecordingDestination, returnOutput: boolean): void
@@ -40,10 +40,13 @@ const NOT_RECORDING = {
 }
 
 let entryId = 0
-let collected: Omit<ConsoleEntry, 'id'>[] = []
+let collected: (Omit<ConsoleEntry, 'id'> & { continuesLine?: boolean })[] = []
 let flushTimer: ReturnType<typeof setTimeout> | undefined
 /** The history as we last wrote it. Any other one was restored and brings ids of its own. */
 let ownHistory: ConsoleEntry[] = []
+
+/** A progress bar returns to the start of its line and writes it anew. */
+const overwritten = (line: string) => line.replace(/^[^\n]*\r(?=[^\r\n])/, '')
 
 /** Writes out the lines that `appendOutput` has collected. */
 export function flushConsole(): void {
@@ -54,7 +57,15 @@ export function flushConsole(): void {
   if (consoleHistory !== ownHistory) {
     entryId = consoleHistory.reduce((next, entry) => Math.max(next, Number(entry.id) + 1 || 0), entryId)
   }
-  ownHistory = consoleHistory.concat(collected.map((entry) => ({ id: String(entryId++), ...entry })))
+  ownHistory = [...consoleHistory]
+  for (const { type, text, timestamp, continuesLine } of collected) {
+    const last = ownHistory.at(-1)
+    if (continuesLine && last?.type === type && !last.text.endsWith('\n')) {
+      ownHistory[ownHistory.length - 1] = { ...last, text: overwritten(last.text + text) }
+    } else {
+      ownHistory.push({ id: String(entryId++), type, text: type === 'input' ? text : overwritten(text), timestamp })
+    }
+  }
   collected = []
   useSessionStore.setState({ consoleHistory: ownHistory })
 }
@@ -80,9 +91,9 @@ export const useSessionStore = create<SessionStore>((set, get) => ({
     collected.push({ type, text, timestamp: Date.now() })
     flushConsole()
   },
-  appendOutput(type, text) {
+  appendOutput(type, text, continuesLine = false) {
     const timestamp = Date.now()
-    for (const line of text.split(/(?<=\n)/)) collected.push({ type, text: line, timestamp })
+    for (const line of text.split(/(?<=\n)/)) collected.push({ type, text: line, timestamp, continuesLine })
     // A timer, not an animation frame: those stop while the window is hidden.
     flushTimer ??= setTimeout(flushConsole, FRAME_MS)
   },

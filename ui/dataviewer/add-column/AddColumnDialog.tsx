@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react'
 import { Button } from '@/core/components/Button'
 import { ErrorLine } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
+import { RadioGroup } from '@/core/components/RadioGroup'
 import { Spinner } from '@/core/components/Spinner'
 import { errorMessage } from '@/core/r/errors'
 import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
@@ -17,7 +18,6 @@ import {
 import type { TableShape } from '../code/table-shape'
 import { PLAIN_TYPES, type PlainType } from '../column-types'
 import { ColumnFields } from './ColumnFields'
-import { RadioGroup } from './RadioGroup'
 
 type Closable = { onClose(): void }
 type TableProps = Closable & { table: TableShape; onConfirm(column: NewColumn): Promise<void> }
@@ -87,7 +87,7 @@ function Frame({ title, action, run, onClose, children }: FrameProps) {
   const [running, setRunning] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
-  async function confirm() {
+  async function handleConfirm() {
     if (running) return
     setError(null)
     setRunning(true)
@@ -117,7 +117,7 @@ function Frame({ title, action, run, onClose, children }: FrameProps) {
       className="w-105"
       bodyClassName="grid gap-3.5"
       footer={footer}
-      onSubmit={confirm}
+      onSubmit={handleConfirm}
       onClose={onClose}
     >
       {children}

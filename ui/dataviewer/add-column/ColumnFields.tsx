@@ -2,11 +2,12 @@ import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '@/core/components/Button'
 import { Checkbox, Field, Input, Select } from '@/core/components/fields'
+import { RadioGroup } from '@/core/components/RadioGroup'
 import { AGR_CHOICES, type ColumnForm } from '../code/add-column-code'
 import { isDataTable, type TableShape } from '../code/table-shape'
-import { PLAIN_TYPES, type PlainType, SF_GEOM_TYPES, sfGeomTypeLabel } from '../column-types'
+import { PLAIN_TYPES, type PlainType } from '../column-types'
 import { FormulaInput, R_FUNCTIONS } from '../FormulaInput'
-import { RadioGroup } from './RadioGroup'
+import { GeometryTypeField } from '../GeometryTypeField'
 
 type FormProps = { form: ColumnForm; onChange(change: Partial<ColumnForm>): void }
 
@@ -36,20 +37,7 @@ export function ColumnFields({ table, form, onChange }: FormProps & { table: Tab
           onChange(type === 'sf' || type === 'geos' ? { spatialLib: type } : { colType: type, spatialLib: null })
         }
       />
-      {form.spatialLib && (
-        <Field label="Geometry type" stacked>
-          <Select
-            value={form.geomType}
-            onChange={({ target }) => onChange({ geomType: SF_GEOM_TYPES[target.selectedIndex] ?? form.geomType })}
-          >
-            {SF_GEOM_TYPES.map((type) => (
-              <option key={type} value={type}>
-                {sfGeomTypeLabel(type)}
-              </option>
-            ))}
-          </Select>
-        </Field>
-      )}
+      {form.spatialLib && <GeometryTypeField value={form.geomType} onChange={(geomType) => onChange({ geomType })} />}
       {form.spatialLib === 'sf' && <SfFields form={form} onChange={onChange} available={!isDataTable(table)} />}
       {form.spatialLib === 'geos' && (
         <p className="text-muted">geos geometry columns live in a plain data.frame — no object conversion needed.</p>

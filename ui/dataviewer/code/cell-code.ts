@@ -1,5 +1,5 @@
 import { rStr } from '@/core/r/code'
-import { isFactorColumn } from '../column-types'
+import { isFactorColumn, isListColumn } from '../column-types'
 import { columnAt, columnExpression, columnSubscript, isSfDataTable, type TableShape } from './table-shape'
 
 const NUMBER = String.raw`(?:(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?|0x[\da-f]+)`
@@ -14,6 +14,25 @@ export function isMissingValue(type: string, text: string): boolean {
   return value === '' || value === 'NA'
 }
 
+/** For types whose shown form is no R code, or code that means something else: the call that reads that form. */
+const READERS: Record<string, (text: string, column: string) => string> = {
+  Date: (text) => `as.Date(${rStr(text)})`,
+  IDate: (text) => `data.table::as.IDate(${rStr(text)})`,
+  POSIXct: readTime,
+  POSIXlt: readTime,
+  hms: (text) => `hms::as_hms(${rStr(withSeconds(text))})`,
+  ITime: (text) => `data.table::as.ITime(${rStr(withSeconds(text))})`,
+}
+
+const withSeconds = (time: string) => time.replace(/^\d+:\d+$/, '$&:00')
+
+function readTime(text: string, column: string): string {
+  // R stops reading at a T, and answers with midnight.
+  return `as.POSIXct(${rStr(text.replace(/(?<=\d)T(?=\d)/, ' '))}, tz = c(attr(${column}, "tzone"), "")[1])`
+}
+
+const isCall = (text: string) => text.includes('(')
+
 /**
  * The R value of `text` typed into a cell of a column of that type. `column` is the R expression of the column,
  * whose time zone a typed time is meant in. Outside text columns what is typed is R code, so `1/3` works.
@@ -21,12 +40,34 @@ export function isMissingValue(type: string, text: string): boolean {
 export function cellValueCode(type: string, text: string, column: string): string {
   if (isMissingValue(type, text)) return 'NA'
   if (isTextType(type)) return rStr(text)
-  const isCall = text.includes('(')
-  if (!isCall && (type === 'Date' || type === 'IDate')) return `as.Date(${rStr(text.trim())})`
-  if (!isCall && (type === 'POSIXct' || type === 'POSIXlt')) {
-    return `as.POSIXct(${rStr(text.trim())}, tz = c(attr(${column}, "tzone"), "")[1])`
+  const value = text.trim()
+  if (/^[+-]?\d+$/.test(value)) {
+    // A bare whole number is a double: it would change the type of the whole column, or lose its last digits.
+    if (type === 'integer' && Math.abs(Number(value)) < 2 ** 31) return `${value}L`
+    if (type === 'integer64') return `bit64::as.integer64(${rStr(value)})`
   }
-  return text
+  return isCall(text) ? text : (READERS[type]?.(value, column) ?? text)
+}
+
+const DAY = String.raw`\d{4}([-/])\d\d?\1\d\d?`
+const CLOCK = String.raw`(?:[01]?\d|2[0-3]):[0-5]?\d(?::[0-5]?\d(?:\.\d+)?)?`
+const DATE_FORM = { pattern: new RegExp(`^${DAY}$`), words: 'a date of the form YYYY-MM-DD' }
+const TIME_FORM = {
+  pattern: new RegExp(`^${DAY}(?:[ T]${CLOCK})?$`),
+  words: 'a time of the form YYYY-MM-DD HH:MM:SS',
+}
+const FORMS: Record<string, typeof DATE_FORM> = {
+  Date: DATE_FORM,
+  IDate: DATE_FORM,
+  POSIXct: TIME_FORM,
+  POSIXlt: TIME_FORM,
+}
+
+/** R would read 01/02/2020 as a day of the year 1, and drop a time or a zone that it doesn't understand. */
+export function checkForm(type: string, text: string) {
+  const form = FORMS[type]
+  if (!form || isCall(text) || isMissingValue(type, text) || form.pattern.test(text.trim())) return
+  throw new Error(`${rStr(text)} is not ${form.words}`)
 }
 
 export type TypedValue = {
@@ -36,6 +77,7 @@ export type TypedValue = {
 }
 
 function assignmentCode(target: string, column: string, type: string, { text, seen }: TypedValue): string {
+  checkForm(type, text)
   const value = cellValueCode(type, text, column)
   const assignment = `${target} <- ${value}`
   if (!isFactorColumn(type) || seen || isMissingValue(type, text)) return assignment
@@ -43,13 +85,33 @@ function assignmentCode(target: string, column: string, type: string, { text, se
   return `levels(${column}) <- union(levels(${column}), ${value})\n${assignment}`
 }
 
-/** Rows and columns are counted from 0. */
-export function tableCellCode(table: TableShape, row: number, column: number, value: TypedValue): string {
-  const values = columnExpression(table, column)
-  const target = isSfDataTable(table)
-    ? `${values}[${row + 1}]`
-    : `${table.path}[${row + 1}, ${columnSubscript(table, column)}]`
-  return assignmentCode(target, values, columnAt(table, column).type, value)
+/** Their cells show a bare number, which a tibble takes only through the column itself. */
+const MEASURES = ['units', 'difftime']
+
+/** Such a cell is written as `df$price[3]`, since the table refuses `df[3, "price"]`. */
+export const isWrittenThroughColumn = (table: TableShape, type: string) =>
+  isSfDataTable(table) || (table.classes.includes('tbl_df') && MEASURES.includes(type))
+
+/** Rows and columns are counted from 0. Throws for a cell that stands for several values. */
+export function tableCellCode(table: TableShape, row: number, index: number, value: TypedValue): string {
+  const column = columnAt(table, index)
+  const values = columnExpression(table, index)
+  if (column.storage === 'nested') throw new Error(`Cannot edit ${values} in the grid: it has columns of its own`)
+  if (isListColumn(column)) return listElementCode(values, row, value.text)
+
+  const holdsText = column.storage === 'character' || column.storage === 'factor'
+  const type = (holdsText && column.storage) || column.type
+  const throughColumn = isWrittenThroughColumn(table, type)
+  const target = throughColumn ? `${values}[${row + 1}]` : `${table.path}[${row + 1}, ${columnSubscript(table, index)}]`
+  return assignmentCode(target, values, type, value)
+}
+
+/**
+ * Assigned directly, NULL would take the element out and move all later ones up a row. The inner brackets make
+ * an error of `1, 2`, of which R would keep the 1.
+ */
+function listElementCode(list: string, row: number, text: string): string {
+  return `${list}[${row + 1}] <- list((${cellValueCode('list', text, list)}))`
 }
 
 export function vectorCellCode(path: string, type: string, index: number, value: TypedValue): string {

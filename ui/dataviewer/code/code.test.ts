@@ -8,14 +8,15 @@ import { changeTypeCode, deleteColumnCode, renameColumnCode, reorderColumnsCode 
 import { appendRowCode, deleteRowCode, deleteRowsCode, moveRowCode } from './row-code'
 import type { TableShape } from './table-shape'
 
-/** `make` is the R value of `x`; `columns` reads "name:type". */
+/** `make` is the R value of `x`; `columns` reads "name:type" or "name:type:storage". */
 function table(make: string, classes: string, columns: string, more: Partial<TableShape> = {}) {
   const shape: TableShape = {
     path: 'x',
     classes: `${classes} data.frame`.trim().split(' '),
-    columns: columns
-      .split(', ')
-      .map((column) => ({ name: column.split(':')[0] ?? '', type: column.split(':')[1] ?? '' })),
+    columns: columns.split(', ').map((column) => {
+      const [name = '', type = '', storage] = column.split(':')
+      return { name, type, storage }
+    }),
     sfColumn: classes.startsWith('sf') ? 'geom' : null,
     totalRows: 3,
     ...more,
@@ -83,6 +84,34 @@ const forEachKind = ([frame, tibble, dataTable] as const).flatMap((x): Case[] =>
   ])
 })
 
+/** A column's values, its "type:storage", what is typed into its second cell, and an R condition on it. */
+const ODD_COLUMNS = [
+  ['1:3', 'integer', '7', 'v[2] == 7'],
+  ['bit64::as.integer64(1:3)', 'integer64', '9007199254740993', 'format(v[2]) == "9007199254740993"'],
+  ['haven::labelled(c(1, 2, 1), c(yes = 1))', 'haven_labelled:double', '1', 'v[2] == 1'],
+  ['haven::labelled(c("m", "f", "m"), c(man = "m"))', 'haven_labelled:character', 'pi', 'v[2] == "pi"'],
+  ['I(c("a", "b", "c"))', 'AsIs:character', 'stop()', 'v[2] == "stop()"'],
+  ['units::set_units(c(1, 2, 3), km)', 'units', '5', 'format(v[2]) == "5 [km]"'],
+  ['as.difftime(c(1, 2, 3), units = "mins")', 'difftime', '5', 'format(v[2]) == "5 mins"'],
+  ['hms::hms(c(1, 2, 3))', 'hms', '12:30', 'format(v[2]) == "12:30:00"'],
+  ['data.table::as.ITime(1:3)', 'ITime', '12:30:01', 'format(v[2]) == "12:30:01"'],
+  ['data.table::as.IDate("2020-01-01") + 0:2', 'IDate', '2021-03-04', 'format(v[2]) == "2021-03-04"'],
+  ['.POSIXct(c(1, 2, 3), "Asia/Tokyo")', 'POSIXct', '2021-03-04T05:06', 'format(v[2]) == "2021-03-04 05:06:00"'],
+  ['list(1, 2, 3)', 'list:list', 'c(4, 5)', 'identical(v[[2]], c(4, 5))'],
+  ['list(1, 2, 3)', 'list:list', 'NULL', 'is.null(v[[2]])'],
+] as const
+
+const forOddColumns = ODD_COLUMNS.flatMap(([values, type, text, check]) =>
+  Object.entries({ '': 'list2DF', tbl_df: 'tibble::as_tibble', 'data.table': 'data.table::as.data.table' }).map(
+    ([cls, convert]): Case => {
+      const x = table(`${convert}(list(v = ${values}))`, cls, `v:${type}`)
+      const restIsKept = 'identical(x$v[-2], was$v[-2])'
+      const code = tableCellCode(x, 1, 0, { text })
+      return [`${x.classes[0]}: ${text} into ${type}`, x, code, `{ v <- x$v; ${check} } && ${restIsKept}`]
+    },
+  ),
+)
+
 const forNamesakes = [twins, twinsTable].flatMap((x): Case[] => {
   const is = (columns: string) => `identical(lapply(x, identity), list(${columns}))`
   const about = `namesakes in a ${x.classes[0]}`
@@ -120,16 +149,24 @@ const noPoints = table(`${POINTS}[0, ]`, 'sf', 'id:integer, geom:sfc_GEOMETRY', 
 const withGeos = table(`list2DF(list(id = 1:3, ${GEOS}))`, '', 'id:integer, g:geos_geometry')
 const onlyGeos = table(`list2DF(list(${GEOS}))`, '', 'g:geos_geometry')
 const cars = table('mtcars', '', 'mpg:numeric')
+const keyed = table('data.table::data.table(k = 1:3, v = 4:6, key = "k")', 'data.table', 'k:integer, v:integer')
+const grouped = table('dplyr::group_by(tibble::tibble(k = c("a", "a", "b")), k)', 'grouped_df tbl_df', 'k:character')
+const nested = table('', '', 'm:matrix:nested')
 const make = (value: string) => ({ make: value })
 
 const CASES: Case[] = [
   ...forEachKind,
+  ...forOddColumns,
   ...forNamesakes,
   ...forNewGeometryRows,
   ['append to an empty layer', noPoints, appendRowCode(noPoints), 'inherits(x, "sf") && identical(rownames(x), "1")'],
   ['append beside a geos column', withGeos, appendRowCode(withGeos), 'length(x$g) == 4 && is.na(x$g[4])'],
   ['append to a lone geos column', onlyGeos, appendRowCode(onlyGeos), 'nrow(x) == 4 && is.na(x$g[4])'],
   ['cell of an sf data.table', sfDataTable, tableCellCode(sfDataTable, 1, 0, { text: '9L' }), 'x$id[2] == 9'],
+  ['delete a key column', keyed, deleteColumnCode(keyed, 0), 'names(x) == "v" && !data.table::haskey(x)'],
+  ['edit a key column', keyed, tableCellCode(keyed, 0, 0, { text: '9' }), 'identical(x[k == 9, v], 4L)'],
+  ['edit a group', grouped, tableCellCode(grouped, 0, 0, { text: 'b' }), 'identical(dplyr::group_size(x), 1:2)'],
+  ['a time becomes the day it shows', times, changeTypeCode(times, 1, 'Date'), 'format(x$t[1]) == "2020-01-01"'],
   ['real row names move along', cars, moveRowCode(cars, 2, 0), 'identical(x, mtcars[c(3, 1, 2, 4:32), ])'],
 
   ['date', times, tableCellCode(times, 0, 0, { text: '2021-03-04' }), 'format(x$d[1]) == "2021-03-04"'],
@@ -240,6 +277,9 @@ test.each([
 
 test.each([
   ['text in a numeric matrix', () => matrixCellCode('x', 'numeric', 0, 0, '"12"'), /into a matrix of type numeric/],
+  ['a day before its year', () => tableCellCode(times, 0, 0, { text: '01/02/2020' }), /is not a date/],
+  ['an hour that no day has', () => tableCellCode(times, 0, 1, { text: '2020-01-02 25:11' }), /is not a time/],
+  ['one value for the row of a matrix column', () => tableCellCode(nested, 0, 0, { text: '5' }), /columns of its own/],
   ['a geometry as a number', () => changeTypeCode(points, 1, 'numeric'), /Cannot convert a geometry/],
   ["a geometry under another column's name", () => renameColumnCode(points, 1, 'id'), /already a column "id"/],
   ['a column without a name', () => add(frame, { colName: ' ' }), /^Column name is required$/],

@@ -1,5 +1,5 @@
 import { rStr } from '@/core/r/code'
-import { type ColumnType, isFactorColumn, isGeomColumn, isSfColumn } from '../column-types'
+import { type Column, type ColumnType, isFactorColumn, isGeomColumn, isSfColumn } from '../column-types'
 import { columnAt, columnExpression, columnSubscript, hasOwnName, isDataTable, type TableShape } from './table-shape'
 
 const isActiveGeometry = (table: TableShape, index: number) =>
@@ -36,17 +36,22 @@ export function renameColumnCode(table: TableShape, index: number, name: string)
 export function deleteColumnCode(table: TableShape, index: number): string {
   const { path } = table
   if (isActiveGeometry(table, index)) return `${path} <- sf::st_drop_geometry(${path})`
+  // Through `[[`, a data.table would stay keyed by the column that is gone.
+  if (isDataTable(table)) return `${path} <- ${path}[, -${columnSubscript(table, index)}]`
   return `${path}[[${columnSubscript(table, index)}]] <- NULL`
 }
 
 /** Throws where a geometry would become a number or the like: R answers that with NAs, not with an error. */
 export function changeTypeCode(table: TableShape, index: number, type: ColumnType): string {
   const column = columnExpression(table, index)
-  const change = `${column} <- ${conversion(column, columnAt(table, index).type, type)}`
+  const change = `${column} <- ${conversion(column, columnAt(table, index), type)}`
   return isActiveGeometry(table, index) ? `${change}\n${table.path} <- as.data.frame(${table.path})` : change
 }
 
-function conversion(column: string, from: string, to: ColumnType): string {
+function conversion(column: string, { type: from, storage }: Column, to: ColumnType): string {
+  if (storage === 'nested') throw new Error(`Cannot convert ${column} to ${to}: it has columns of its own`)
+  // R would take the day in UTC, not the one that is shown.
+  if (to === 'Date' && from === 'POSIXct') return `as.Date(format(${column}, "%Y-%m-%d"))`
   if (isGeomColumn(from)) {
     const text = isSfColumn(from) ? `sf::st_as_text(${column}, digits = 17)` : `geos::geos_write_wkt(${column})`
     if (to === 'character') return text

@@ -1,10 +1,13 @@
 import { type ChangeEvent, type KeyboardEvent, useCallback, useRef, useState } from 'react'
+import { cn } from '@/core/components/cn'
 import { editInitialValue } from './cells'
 import type { Direction } from './geometry'
 
 type Props = {
   /** Undefined while the row is on its way. */
   cell: string | undefined
+  /** A field of several lines grows upwards, where there is more room. */
+  upwards: boolean
   /** `text` is null when there is nothing to write; `direction` is null when the editor is to close. */
   onFinish(text: string | null, direction: Direction | null): void
   onEscape(): void
@@ -13,16 +16,24 @@ type Props = {
 
 const DIRECTIONS: Record<string, Direction> = { Enter: 'down', ArrowDown: 'down', ArrowUp: 'up', Tab: 'right' }
 
+type Typing = { text: string; opening: string }
+
+function changedText({ text, opening }: Typing): string | null {
+  // A text area turns every line break into a line feed.
+  const restored = opening.includes('\r\n') ? text.replaceAll('\n', '\r\n') : text
+  return restored === opening ? null : restored
+}
+
 /** The editor of one cell. Every cell gets a field of its own. */
-export function CellField({ cell, onFinish, onEscape, onType }: Props) {
-  const [typed, setTyped] = useState<{ text: string; opening: string } | null>(null)
+export function CellField({ cell, upwards, onFinish, onEscape, onType }: Props) {
+  const [typed, setTyped] = useState<Typing | null>(null)
   // The loss of focus that follows a key must not write a second time.
   const finished = useRef(false)
 
   function finish(direction: Direction | null) {
     if (finished.current) return
     finished.current = true
-    onFinish(typed && typed.text !== typed.opening ? typed.text : null, direction)
+    onFinish(typed && changedText(typed), direction)
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -42,14 +53,19 @@ export function CellField({ cell, onFinish, onEscape, onType }: Props) {
 
   const shown = editInitialValue(cell)
   // An input would drop the line breaks of a text without a word.
-  const Field = /[\r\n]/.test(typed?.opening ?? shown) ? 'textarea' : 'input'
+  const hasLines = /[\r\n]/.test(typed?.opening ?? shown)
+  const Field = hasLines ? 'textarea' : 'input'
   return (
     <Field
       ref={takeFocus}
       aria-label="Cell value"
       spellCheck={false}
       autoComplete="off"
-      className="absolute inset-0 size-full resize-none overflow-hidden rounded-xs bg-canvas px-2 text-fg not-italic outline-2 outline-accent -outline-offset-2 [text-align:inherit]"
+      className={cn(
+        'absolute left-0 w-full rounded-xs bg-canvas px-2 text-fg not-italic outline-2 outline-accent -outline-offset-2 [text-align:inherit]',
+        upwards ? 'bottom-0' : 'top-0',
+        hasLines ? 'field-sizing-content max-h-24 min-h-full resize-none py-1 leading-4.5' : 'h-full',
+      )}
       value={typed?.text ?? shown}
       onChange={({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
         setTyped({ text: target.value, opening: typed?.opening ?? shown })

@@ -1,13 +1,14 @@
 import { type ReactNode, type Ref, useEffect, useImperativeHandle } from 'react'
 import { useStore } from 'zustand'
+import { cn } from '@/core/components/cn'
 import { GridHeader } from './GridHeader'
-import { type DrawnColumn, GridRow, type RowGestures } from './GridRow'
+import { GridRow, type RowGestures } from './GridRow'
 import { ADD_BTN_WIDTH, chunkOf, drawnRange, fetchedRange, indicesOf, rem, rowNumberWidth } from './geometry'
 import { rowAt, type Sheet } from './sheet'
 import type { ShownRows } from './shown-rows'
 import type { CellEditor } from './use-cell-editor'
 import { useCellField } from './use-cell-field'
-import { useDrawnColumns } from './use-drawn-columns'
+import { type DrawnColumn, useDrawnColumns } from './use-drawn-columns'
 import { useViewport } from './use-viewport'
 
 export type GridHandle = {
@@ -22,7 +23,7 @@ type Props = {
   sheet: Sheet
   shown: ShownRows
   editor: CellEditor
-  header(column: DrawnColumn, position: number): ReactNode
+  header(column: DrawnColumn): ReactNode
   onAddColumn(): void
   /** One column that fills the width, and in which Tab moves down. */
   singleColumn?: boolean
@@ -32,14 +33,25 @@ type Props = {
 }
 
 /**
+ * Rows keep their place in the layer while so many scroll by, and so need not be painted again. Not longer: Chromium
+ * remembers every different inline style, and gets slower with each.
+ */
+const ROWS_PER_ORIGIN = 32
+
+/**
  * Draws the rows in sight and asks the sheet for them. They lie in a layer that sticks to the viewport and is
  * shifted by the offset, so no element ever stands millions of pixels away.
  */
 export function Grid({ ref, sheet, shown, editor, header, onAddColumn, singleColumn, gestures, dropGap }: Props) {
   const state = useStore(sheet.store)
   const { chunks, totalRows, shifting } = state
-  const { columns, totalWidth } = useDrawnColumns(state, singleColumn)
+  const edited = editor.cell
   const viewport = useViewport(shown.count)
+  const { columns, totalWidth, widthAfter } = useDrawnColumns(state, {
+    ...viewport.sideways,
+    edited: edited?.column,
+    singleColumn,
+  })
   const { scroller, view, headerHeight, scrollHeight, onScroll, scrollTo } = viewport
   const { offset, height, rowHeight } = view
 
@@ -64,12 +76,12 @@ export function Grid({ ref, sheet, shown, editor, header, onAddColumn, singleCol
   }))
 
   const { field, onKeyDown } = useCellField({ editor, viewport, shown, columns, chunks, numberWidth, singleColumn })
-  const edited = editor.cell
 
   const inSight = indicesOf(drawnRange(view, shown.count)).map(shown.rowAt)
   const parked = edited && !inSight.includes(edited.row) ? edited.row : null
   // In ascending order no row is ever moved in the page, which would cost its field the focus.
   const drawn = parked === null ? inSight : [...inSight, parked].sort((a, b) => a - b)
+  const shift = offset % (ROWS_PER_ORIGIN * rowHeight)
   const width = singleColumn ? undefined : rem(numberWidth + totalWidth + ADD_BTN_WIDTH)
 
   return (
@@ -84,12 +96,17 @@ export function Grid({ ref, sheet, shown, editor, header, onAddColumn, singleCol
     >
       <div className="min-w-full" style={{ width, height: headerHeight + scrollHeight }}>
         <div
-          className="sticky top-0 overflow-clip"
+          className={cn('sticky top-0', scrollHeight > height && 'overflow-clip')}
           style={{ height: headerHeight + Math.min(height, scrollHeight + 1) }}
         >
-          <table aria-rowcount={shown.count + 1} className="block text-xs tabular-nums">
+          <table
+            aria-rowcount={shown.count + 1}
+            aria-colcount={state.columns.length + 1}
+            className="block text-xs tabular-nums"
+          >
             <GridHeader
               columns={columns}
+              widthAfter={widthAfter}
               labelWidth={rem(numberWidth)}
               height={headerHeight}
               cell={header}
@@ -97,8 +114,8 @@ export function Grid({ ref, sheet, shown, editor, header, onAddColumn, singleCol
             />
             <tbody
               inert={shifting}
-              className="relative block transition-opacity inert:opacity-50 inert:delay-300"
-              style={{ top: -(offset % rowHeight) }}
+              className="relative block transition-opacity will-change-transform inert:opacity-50 inert:delay-300"
+              style={{ paddingTop: shift - (offset % rowHeight), transform: `translateY(${-shift}px)` }}
             >
               {drawn.map((row) => (
                 <GridRow
@@ -109,7 +126,7 @@ export function Grid({ ref, sheet, shown, editor, header, onAddColumn, singleCol
                   label={labelOf(row)}
                   labelWidth={rem(numberWidth)}
                   height={rowHeight}
-                  outOfSight={row === parked}
+                  parkedAt={row === parked ? shift + rowHeight : undefined}
                   gestures={gestures}
                   field={row === edited?.row ? field : null}
                   onOpen={editor.open}

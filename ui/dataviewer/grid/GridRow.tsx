@@ -1,17 +1,10 @@
-import { type CSSProperties, type MouseEvent, memo, type ReactNode } from 'react'
+import { type MouseEvent, memo, type ReactNode } from 'react'
 import { cn } from '@/core/components/cn'
-import { type Column, isGeomColumn } from '../column-types'
+import { isGeomColumn } from '../column-types'
+import { digitsFit } from './geometry'
 import type { Row } from './sheet'
 import type { EditedCell } from './use-cell-editor'
-
-/** A column as it is drawn. */
-export type DrawnColumn = Column & {
-  index: number
-  left: number
-  width: number
-  style: CSSProperties
-  alignRight: boolean
-}
+import type { DrawnColumn } from './use-drawn-columns'
 
 /** What the rows of a table can do, and those of a matrix or a vector can't. */
 export type RowGestures = {
@@ -31,8 +24,8 @@ type Props = {
   label: string
   labelWidth: string
   height: number
-  /** The edited row stays in the page when it is scrolled out of sight, or its field would lose the focus. */
-  outOfSight: boolean
+  /** The edited row stays in the page, unseen at this height, when it is scrolled away, or its field would lose the focus. */
+  parkedAt: number | undefined
   gestures: RowGestures | undefined
   field: { column: number; element: ReactNode } | null
   onOpen(cell: EditedCell): void
@@ -41,8 +34,11 @@ type Props = {
 export const ROW_NUMBER_CELL =
   'sticky left-0 z-1 flex-none bg-panel p-0 pr-3 text-right font-normal text-2xs text-muted'
 
+/** No column is wide enough for more, and laying out a whole document would stall the scrolling. */
+const MAX_DRAWN_CHARS = 1000
+
 export const GridRow = memo(function GridRow(props: Props) {
-  const { row, held, columns, label, labelWidth, height, outOfSight, gestures, field, onOpen } = props
+  const { row, held, columns, label, labelWidth, height, parkedAt, gestures, field, onOpen } = props
   const selected = gestures?.selection.has(row) ?? false
 
   function onClick(event: MouseEvent) {
@@ -58,12 +54,14 @@ export const GridRow = memo(function GridRow(props: Props) {
     <tr
       aria-rowindex={row + 2}
       aria-selected={gestures && selected}
-      style={{ height, lineHeight: `${height - 1}px` }}
+      style={{ top: parkedAt, height, lineHeight: `${height - 1}px` }}
       className={cn(
         'group/row flex border-line/70 border-b',
         selected ? 'bg-pick' : 'hover:bg-hover',
         gestures?.selecting && 'cursor-pointer',
-        outOfSight && 'pointer-events-none absolute top-8 opacity-0',
+        // Contained, a row is painted once. The field of a text with several lines reaches out of it.
+        field ? 'relative z-1' : 'contain-strict',
+        parkedAt !== undefined && 'pointer-events-none absolute opacity-0',
       )}
       onClick={onClick}
     >
@@ -72,10 +70,10 @@ export const GridRow = memo(function GridRow(props: Props) {
         style={{ width: labelWidth }}
         className={cn(
           ROW_NUMBER_CELL,
-          'bg-linear-to-r leading-[inherit]',
+          'leading-[inherit]',
           selected
-            ? 'from-pick to-pick font-semibold text-accent shadow-[inset_2px_0_var(--color-accent)]'
-            : 'group-hover/row:from-hover group-hover/row:to-hover',
+            ? 'bg-linear-to-r from-pick to-pick font-semibold text-accent shadow-[inset_2px_0_var(--color-accent)]'
+            : 'group-hover/row:bg-linear-to-r group-hover/row:from-hover group-hover/row:to-hover',
           gestures?.onNumberPress && !gestures.selecting && 'cursor-grab',
           gestures?.dragged === row && 'text-muted/40',
         )}
@@ -88,13 +86,20 @@ export const GridRow = memo(function GridRow(props: Props) {
         const text = held?.cells[column.index]
         const isGeometry = held && gestures && isGeomColumn(column.type)
         const isEdited = field?.column === column.index
+        // Every clipped cell is painted on its own, which a table of numbers can do without.
+        const clipped = !isEdited && !(column.alignRight && digitsFit(text ?? '', column.width))
         return (
           <td
             key={column.index}
+            aria-colindex={column.position + 2}
             style={column.style}
-            className={`truncate px-2 py-0 ${column.alignRight ? 'text-right' : ''} ${text === 'NA' ? 'text-muted italic' : ''} ${isGeometry || isEdited ? 'relative' : ''}`}
+            className={`${clipped ? 'truncate' : ''} px-2 py-0 ${column.alignRight ? 'text-right' : ''} ${text === 'NA' ? 'text-muted italic' : ''} ${isGeometry || isEdited ? 'relative' : ''}`}
           >
-            {isEdited ? field.element : isGeometry ? gestures.geometryCell(row, column, held) : text}
+            {isEdited
+              ? field.element
+              : isGeometry
+                ? gestures.geometryCell(row, column, held)
+                : text?.slice(0, MAX_DRAWN_CHARS)}
           </td>
         )
       })}

@@ -2,8 +2,8 @@ import type { ComponentProps, MouseEvent } from 'react'
 import { cn } from '@/core/components/cn'
 import { startDrag } from '@/core/components/drag'
 import { useThemeStore } from '@/core/themes/store'
-import type { DrawnColumn } from './GridRow'
 import type { Sheet } from './sheet'
+import type { DrawnColumn } from './use-drawn-columns'
 
 type Props = ComponentProps<'th'> & {
   column: DrawnColumn
@@ -25,6 +25,7 @@ export function HeaderCell({ column, sheet, className, children, ...props }: Pro
   return (
     <th
       scope="col"
+      aria-colindex={column.position + 2}
       style={column.style}
       className={cn(
         'relative flex min-w-0 flex-col justify-center px-2 py-0 font-semibold leading-4',

@@ -1,5 +1,5 @@
 const NULL_LIKE = new Set(['NA', 'NULL', 'NaN', ''])
 
-export const isNullLikeCell = (cell: string | null | undefined) => NULL_LIKE.has(cell ?? '')
+const isNullLikeCell = (cell: string | null | undefined) => NULL_LIKE.has(cell ?? '')
 
 export const editInitialValue = (cell: string | undefined) => (cell === undefined || isNullLikeCell(cell) ? '' : cell)

@@ -22,6 +22,9 @@ export function estimateColWidth(header: string, samples: readonly string[]): nu
   return Math.min(MAX_ESTIMATED_WIDTH, Math.max(MIN_COL_WIDTH, longest * CHAR_PX + COL_PAD))
 }
 
+/** Digits are all of one width, so this much can be told without measuring. */
+export const digitsFit = (text: string, width: number) => text.length * CHAR_PX + COL_PAD <= width
+
 /** Wider than usual only where the longest label would not fit. */
 export const rowNumberWidth = (longest: string) => Math.max(ROW_NUM_WIDTH, longest.length * 7 + 18)
 
@@ -38,6 +41,17 @@ function rowsInSight({ offset, height, rowHeight }: Viewport, count: number, ahe
 
 export const drawnRange = (view: Viewport, count: number) => rowsInSight(view, count, ROWS_DRAWN_AHEAD)
 export const fetchedRange = (view: Viewport, count: number) => rowsInSight(view, count, ROWS_FETCHED_AHEAD + 1)
+
+/** Up to so many columns are all drawn, and scroll sideways without any work. */
+const FEW_COLUMNS = 20
+/** Of more, those are drawn that lie within one or two such steps of the viewport. */
+export const COLUMN_STEP = 200
+
+/** `left` is the sideways offset, rounded down to a step. */
+export function drawnStretch(left: number, width: number, columnCount: number): Range {
+  if (columnCount <= FEW_COLUMNS) return { start: 0, end: Number.POSITIVE_INFINITY }
+  return { start: left - COLUMN_STEP, end: left + width + 2 * COLUMN_STEP }
+}
 
 export const indicesOf = ({ start, end }: Range) => Array.from({ length: end - start }, (_, i) => start + i)
 export const chunkOf = (row: number) => Math.floor(row / CHUNK_SIZE)

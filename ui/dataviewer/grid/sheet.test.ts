@@ -29,7 +29,7 @@ function setUp(length = 5000) {
     while (requests.length > 0) await requests.shift()?.answer()
   }
   const load = (chunks: number[]) => {
-    void sheet.reload()
+    void sheet.refresh()
     sheet.want(chunks)
     return answerAll()
   }
@@ -65,7 +65,7 @@ test('a reload asks again for a chunk in sight that had failed', async () => {
   await load([0])
   sheet.want([1])
   await requests.shift()?.answer('fail')
-  void sheet.reload()
+  void sheet.refresh()
   expect(asked()).toEqual([0, 500])
 })
 
@@ -74,7 +74,7 @@ test.each([
   ['refuse', "object 'x' not found"],
 ] as const)('a reload that meets "%s" shows the failure until one succeeds', async (outcome, reason) => {
   const { sheet, requests, load } = setUp()
-  void sheet.reload()
+  void sheet.refresh()
   await requests.shift()?.answer(outcome)
   expect(sheet.state).toMatchObject({ loading: false, failure: { reason } })
   await load([0])
@@ -87,7 +87,7 @@ test('after rows have moved no old row is shown, not even from a late reply', as
   sheet.want([3, 4])
   const late = requests.shift()
   object.values.reverse()
-  void sheet.reload({ dropRows: true })
+  void sheet.refresh({ dropRows: true })
   expect(cell(1500)).toBeUndefined()
   await answerAll()
   await late?.answer()
@@ -106,7 +106,7 @@ test('a chunk of an object that changed its shape replaces all others', async ()
 test('an edit shows what was typed, then what R stored', async () => {
   const { object, sheet, answerAll, load, cell } = setUp()
   await load([0])
-  void sheet.editCell({ row: 1, column: 0, text: '5.5' }, async () => {
+  void sheet.handleCellEdit({ row: 1, column: 0, text: '5.5' }, async () => {
     object.values[1] = '5'
     return true
   })
@@ -119,8 +119,8 @@ test('an edit shows what was typed, then what R stored', async () => {
 test('a refused edit is taken back, but not over a later one', async () => {
   const { sheet, answerAll, load, cell } = setUp()
   await load([0])
-  for (const row of [1, 2]) void sheet.editCell({ row, column: 0, text: 'bad' }, async () => false)
-  void sheet.editCell({ row: 2, column: 0, text: 'later' }, () => new Promise(() => {}))
+  for (const row of [1, 2]) void sheet.handleCellEdit({ row, column: 0, text: 'bad' }, async () => false)
+  void sheet.handleCellEdit({ row: 2, column: 0, text: 'later' }, () => new Promise(() => {}))
   await settle()
   expect([cell(1), cell(2)]).toEqual(['v1', 'later'])
   await answerAll()

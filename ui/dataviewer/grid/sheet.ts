@@ -1,6 +1,7 @@
 import { createStore } from 'zustand'
 import { type Column, isNumberColumn } from '../column-types'
 import { CHUNK_SIZE, chunkOf, estimateColWidth, MIN_COL_WIDTH, moveItem } from './geometry'
+import type { SeenRow } from './seen'
 
 /** `key` names the row in a database. It lives with the cells, so that the two can never drift apart. */
 export type Row = { cells: readonly string[]; key: number | null }
@@ -27,6 +28,8 @@ export type SheetState = Outline & {
   loading: boolean
   /** R is deleting or moving rows. Until it has, a position in the grid may mean another row in R. */
   shifting: boolean
+  /** How often the object was found to be another than the one shown. */
+  timesOutdated: number
   failure: { reason: string | null } | null
 }
 
@@ -63,6 +66,7 @@ export class Sheet {
     colWidths: [],
     loading: true,
     shifting: false,
+    timesOutdated: 0,
     failure: null,
   }))
 
@@ -75,7 +79,7 @@ export class Sheet {
   private readonly lastEdit = new Map<string, object>()
 
   constructor(
-    private readonly read: ReadPage,
+    readonly read: ReadPage,
     private readonly estimate: WidthRule = ({ name }, samples) => estimateColWidth(name, samples),
   ) {}
 
@@ -85,6 +89,10 @@ export class Sheet {
 
   row(index: number) {
     return rowAt(this.state.chunks, index)
+  }
+
+  seenRow(row: number): SeenRow | undefined {
+    return this.row(row)?.cells.map((text, column) => (this.lastEdit.has(`${row}:${column}`) ? null : text))
   }
 
   /** Whether a held row has that text in the column. */
@@ -99,7 +107,7 @@ export class Sheet {
     this.fetchWanted()
   }
 
-  async reload({ dropRows = false, keepWidths = false }: ReloadOptions = {}) {
+  async refresh({ dropRows = false, keepWidths = false }: ReloadOptions = {}) {
     const load = newLoad()
     this.load = load
     if (!keepWidths) this.sizedColumns = 0
@@ -113,11 +121,17 @@ export class Sheet {
     if (this.load === load) this.store.setState({ loading: false, failure })
   }
 
+  /** The object is no longer what is shown. */
+  outdate() {
+    this.store.setState({ timesOutdated: this.state.timesOutdated + 1 })
+    void this.refresh({ dropRows: true, keepWidths: true })
+  }
+
   /** Keeps the rows out of reach while `change` deletes or moves some, and then reads them anew. */
   async shiftRows(change: Promise<boolean>): Promise<boolean> {
     this.store.setState({ shifting: true })
     const changed = await change
-    void this.reload({ dropRows: changed })
+    void this.refresh({ dropRows: changed })
     this.store.setState({ shifting: false })
     return changed
   }
@@ -184,15 +198,15 @@ export class Sheet {
   }
 
   /** Shows the text while `write` runs, and then what R has made of it, which need not be what was typed. */
-  async editCell({ row, column, text }: CellChange, write: () => Promise<boolean>) {
+  async handleCellEdit({ row, column, text }: CellChange, write: () => Promise<boolean>) {
     const { load } = this
     const cell = `${row}:${column}`
     const edit = {}
     const isLatest = () => this.lastEdit.get(cell) === edit
-    this.lastEdit.set(cell, edit)
 
     const previous = this.row(row)?.cells[column] ?? 'NA'
     const written = write()
+    this.lastEdit.set(cell, edit)
     this.setCells([{ row, column, text: text || 'NA' }])
     if (!(await written) && isLatest() && this.load === load) this.setCells([{ row, column, text: previous }])
 
@@ -204,7 +218,7 @@ export class Sheet {
     const stored = page.rows[0]?.cells[column]
     // A value of another type changes the whole column.
     if (!sameNames(columns, page.columns) || columns[column]?.type !== page.columns[column]?.type) {
-      await this.reload({ keepWidths: true })
+      await this.refresh({ keepWidths: true })
     } else if (stored !== undefined) this.setCells([{ row, column, text: stored }])
   }
 

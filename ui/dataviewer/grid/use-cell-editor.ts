@@ -16,7 +16,7 @@ export type CellEditor = {
   cell: EditedCell | null
   open(cell: EditedCell): void
   /** `text` is null when nothing was changed. Without a direction the editor closes. */
-  finish(text: string | null, direction: Direction | null): void
+  commitAndMove(text: string | null, direction: Direction | null): void
   close(): void
 }
 
@@ -31,10 +31,11 @@ type Options = {
 export function useCellEditor({ sheet, shown, write, onPastEnd }: Options): CellEditor {
   const [cell, setCell] = useState<EditedCell | null>(null)
 
-  // When the columns become others, the editor's index would name one that it was not opened on.
+  // When the rows or the columns become others, the editor would stand on a cell that it was not opened on.
   useEffect(
     () =>
-      sheet.store.subscribe(({ columns }, before) => {
+      sheet.store.subscribe(({ columns, timesOutdated }, before) => {
+        if (timesOutdated !== before.timesOutdated) setCell(null)
         if (columns === before.columns) return
         setCell((open) => (open && columns[open.column]?.name === before.columns[open.column]?.name ? open : null))
       }),
@@ -57,16 +58,16 @@ export function useCellEditor({ sheet, shown, write, onPastEnd }: Options): Cell
     return isGeomColumn(columns[column]?.type ?? '') ? neighbour(to, direction) : to
   }
 
-  function finish(text: string | null, direction: Direction | null) {
+  function commitAndMove(text: string | null, direction: Direction | null) {
     if (!cell) return
     if (text !== null) {
       const change = { row: cell.row, column: cell.column, text }
-      void sheet.editCell(change, () => write(change))
+      void sheet.handleCellEdit(change, () => write(change))
     }
     const next = direction ? neighbour(cell, direction) : null
     setCell(next)
     if (!next && direction === 'down') onPastEnd?.(cell)
   }
 
-  return { cell, open: setCell, finish, close: () => setCell(null) }
+  return { cell, open: setCell, commitAndMove, close: () => setCell(null) }
 }

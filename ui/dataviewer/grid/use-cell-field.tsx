@@ -1,11 +1,11 @@
 import { type KeyboardEvent, useEffectEvent, useLayoutEffect } from 'react'
 import { isGeomColumn } from '../column-types'
 import { CellField } from './CellField'
-import type { DrawnColumn } from './GridRow'
 import { offsetToShow } from './geometry'
 import { rowAt, type SheetState } from './sheet'
 import type { ShownRows } from './shown-rows'
 import type { CellEditor } from './use-cell-editor'
+import type { DrawnColumn } from './use-drawn-columns'
 import type { useViewport } from './use-viewport'
 
 type Options = {
@@ -41,23 +41,29 @@ export function useCellField({ editor, viewport, shown, columns, chunks, numberW
 
   /** Enter on the grid itself opens the first cell in sight. */
   function onKeyDown(event: KeyboardEvent) {
-    const column = columns.find(({ type }) => !isGeomColumn(type))
+    const column = columns.find(
+      ({ type, left }) => left * uiScale >= event.currentTarget.scrollLeft && !isGeomColumn(type),
+    )
     if (event.key !== 'Enter' || event.target !== event.currentTarget || !column || shown.count === 0) return
     event.preventDefault()
     editor.open({ row: shown.rowAt(Math.ceil(view.offset / view.rowHeight)), column: column.index })
   }
 
+  const focusGrid = () => scroller.current?.focus({ preventScroll: true })
   const field = cell && {
     column: cell.column,
     element: (
       <CellField
         cell={rowAt(chunks, cell.row)?.cells[cell.column]}
-        onFinish={(text, direction) =>
-          editor.finish(text, direction && singleColumn ? DOWN_THE_COLUMN[direction] : direction)
-        }
+        upwards={shown.placeOf(cell.row) * view.rowHeight - view.offset > view.height / 2}
+        onFinish={(text, direction) => {
+          // If there is no next cell, the keyboard stays in the grid.
+          if (direction) focusGrid()
+          editor.commitAndMove(text, direction && singleColumn ? DOWN_THE_COLUMN[direction] : direction)
+        }}
         onEscape={() => {
           editor.close()
-          scroller.current?.focus({ preventScroll: true })
+          focusGrid()
         }}
         onType={reveal}
       />

@@ -6,7 +6,7 @@ import { type ReadPage, Sheet, type WidthRule } from './sheet'
 export function useSheet(read: ReadPage, widthOf?: WidthRule) {
   const [sheet] = useState(() => new Sheet(read, widthOf))
   useEffect(() => {
-    void sheet.reload()
+    void sheet.refresh()
     return () => sheet.want([])
   }, [sheet])
   return [sheet, useStore(sheet.store)] as const

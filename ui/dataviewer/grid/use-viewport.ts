@@ -1,12 +1,12 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useThemeStore } from '@/core/themes/store'
-import { HEADER_HEIGHT, ROW_HEIGHT, scrollScale, type Viewport } from './geometry'
+import { COLUMN_STEP, HEADER_HEIGHT, ROW_HEIGHT, scrollScale, type Viewport } from './geometry'
 
 /** Stands in until the grid has been laid out. */
 const ASSUMED_HEIGHT = 600
 
 /**
- * The vertical position of a grid of `count` rows. The rows may be taller than any element can be, so the offset is
+ * The position of a grid of `count` rows. The rows may be taller than any element can be, so the offset is
  * kept here, exactly, and the element's scroll position is only its picture to scale.
  */
 export function useViewport(count: number) {
@@ -14,6 +14,8 @@ export function useViewport(count: number) {
   const knownScrollTop = useRef(0)
   const [offset, setOffset] = useState(0)
   const [clientHeight, setClientHeight] = useState(0)
+  const [clientWidth, setClientWidth] = useState(0)
+  const [left, setLeft] = useState(0)
   const uiScale = useThemeStore((state) => state.uiScale)
 
   const rowHeight = Math.round(ROW_HEIGHT * uiScale)
@@ -24,7 +26,8 @@ export function useViewport(count: number) {
   const view: Viewport = { offset: clamp(offset), height, rowHeight }
 
   function onScroll() {
-    const top = scroller.current?.scrollTop ?? 0
+    const { scrollTop: top = 0, scrollLeft = 0 } = scroller.current ?? {}
+    setLeft(Math.floor(scrollLeft / uiScale / COLUMN_STEP) * COLUMN_STEP)
     if (top === knownScrollTop.current) return
     knownScrollTop.current = top
     // A scaled position is too coarse to be trusted with the very end.
@@ -56,11 +59,17 @@ export function useViewport(count: number) {
   useLayoutEffect(() => {
     const element = scroller.current
     if (!element) return
-    setClientHeight(element.clientHeight)
-    const observer = new ResizeObserver(() => setClientHeight(element.clientHeight))
+    const measure = () => {
+      setClientHeight(element.clientHeight)
+      setClientWidth(element.clientWidth)
+    }
+    measure()
+    const observer = new ResizeObserver(measure)
     observer.observe(element)
     return () => observer.disconnect()
   }, [])
 
-  return { scroller, view, headerHeight, scrollHeight: scale.height, uiScale, onScroll, scrollTo }
+  // In the unit of the column widths.
+  const sideways = { left, width: clientWidth / uiScale }
+  return { scroller, view, sideways, headerHeight, scrollHeight: scale.height, uiScale, onScroll, scrollTo }
 }

@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react'
 import { cn } from '@/core/components/cn'
 import { Input } from '@/core/components/fields'
-import type { DrawnColumn } from '../grid/GridRow'
 import { HeaderCell } from '../grid/HeaderCell'
 import type { Sheet } from '../grid/sheet'
+import type { DrawnColumn } from '../grid/use-drawn-columns'
 import { ColumnTypeDropdown } from './ColumnTypeDropdown'
 import type { TableOperations } from './operations'
 import type { ColumnDrag } from './use-drags'
@@ -11,7 +11,6 @@ import type { OpenMenu } from './use-map-links'
 
 type Props = {
   column: DrawnColumn
-  position: number
   sheet: Sheet
   drag: ColumnDrag
   operations: TableOperations
@@ -23,11 +22,12 @@ const DROP_LINE = {
   right: 'shadow-[inset_-2px_0_var(--color-accent)]',
 }
 
-export function ColumnHeader({ column, position, sheet, drag, operations, openMenu }: Props) {
+export function ColumnHeader({ column, sheet, drag, operations, openMenu }: Props) {
+  const { position } = column
   const [renaming, setRenaming] = useState(false)
 
   async function rename(name: string) {
-    if (name !== '' && name !== column.name) await operations.renameColumn(column.index, name)
+    if (name !== '' && name !== column.name) await operations.handleRenameColumn(column.index, name)
     setRenaming(false)
   }
 
@@ -39,9 +39,9 @@ export function ColumnHeader({ column, position, sheet, drag, operations, openMe
         drag.from === position && 'opacity-40',
         drag.target?.position === position && DROP_LINE[drag.target.side],
       )}
-      onPointerDown={(press) => renaming || drag.onPress(press, position)}
+      onPointerDown={(press) => renaming || drag.handleColHeaderMouseDown(press, position)}
       onContextMenu={(event) =>
-        openMenu(event, [{ label: 'Delete Column', onClick: () => operations.deleteColumn(column.index) }])
+        openMenu(event, [{ label: 'Delete Column', onClick: () => operations.handleDeleteColumn(column.index) }])
       }
     >
       {renaming ? (
@@ -60,7 +60,7 @@ export function ColumnHeader({ column, position, sheet, drag, operations, openMe
       )}
       <ColumnTypeDropdown
         currentType={column.type}
-        onTypeChange={(type) => operations.changeType(column.index, type)}
+        onTypeChange={(type) => operations.handleTypeChange(column.index, type)}
       />
     </HeaderCell>
   )

@@ -49,9 +49,9 @@ export function DataFrameView({ object, onClassChange }: Props) {
     const { rows } = selection
     openMenu(event, [
       ...(map.hasLayer ? [{ label: 'Zoom to this row', onClick: () => map.zoomToRows([row]) }] : []),
-      { label: 'Delete Row', onClick: () => operations.deleteRow(row) },
+      { label: 'Delete Row', onClick: () => operations.handleDeleteRow(row) },
       ...(rows.length > 0
-        ? [{ label: `Delete Rows (${rows.length})`, onClick: () => operations.deleteRows(rows) }]
+        ? [{ label: `Delete Rows (${rows.length})`, onClick: () => operations.handleDeleteRows(rows) }]
         : []),
     ])
   }
@@ -60,9 +60,9 @@ export function DataFrameView({ object, onClassChange }: Props) {
     selection: selection.rowSet,
     selecting: selection.selecting,
     dragged: rowDrag.from,
-    onClick: selection.onRowClick,
+    onClick: selection.handleRowClick,
     // Between two selected rows there is no one place to drop a row.
-    onNumberPress: selection.filtered ? null : rowDrag.onPress,
+    onNumberPress: selection.filtered ? null : rowDrag.startRowReorder,
     onNumberMenu: openRowMenu,
     geometryCell: (row, column, held) => (
       <GeometryCell object={object} row={row} held={held} column={column} map={map} />
@@ -77,7 +77,7 @@ export function DataFrameView({ object, onClassChange }: Props) {
       mark={isLazy && <Database className="size-3.5 text-muted" />}
       controls={<TableControls object={object} columns={state.columns} selection={selection} map={map} />}
       state={state}
-      onReload={() => sheet.reload()}
+      onReload={() => sheet.refresh()}
     >
       <Grid
         ref={grid}
@@ -87,11 +87,10 @@ export function DataFrameView({ object, onClassChange }: Props) {
         gestures={gestures}
         dropGap={rowDrag.gap}
         onAddColumn={() => setAdding(true)}
-        header={(column, position) => (
+        header={(column) => (
           <ColumnHeader
             key={column.index}
             column={column}
-            position={position}
             sheet={sheet}
             drag={columnDrag}
             operations={operations}
@@ -109,7 +108,7 @@ export function DataFrameView({ object, onClassChange }: Props) {
         <AddColumnDialog
           mode="dataframe"
           table={shapeOf(object, state)}
-          onConfirm={operations.addColumn}
+          onConfirm={operations.handleAddColumn}
           onClose={() => setAdding(false)}
         />
       )}

@@ -60,7 +60,7 @@ export function TableControls({ object, columns, selection, map }: Props) {
       )}
       {geometry && (
         <Tooltip text="Add a new row and draw its geometry in the spatial editor">
-          <Button variant="ghost" size="xs" onClick={(event) => map.addFeature(event, geometry)}>
+          <Button variant="ghost" size="xs" onClick={(event) => map.handleAddFeature(event, geometry)}>
             <Plus />
             Add Feature
           </Button>

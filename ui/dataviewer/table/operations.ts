@@ -1,6 +1,4 @@
-import { showsObject } from '@/map/model/layers'
-import { useSpatialStore } from '@/map/model/spatial-store'
-import type { SpatialLayer } from '@/map/model/types'
+import { followColumn } from '@/editing/staging/follow'
 import type { NewColumn } from '../code/add-column-code'
 import type { ColumnType } from '../column-types'
 import type { Sheet } from '../grid/sheet'
@@ -10,21 +8,13 @@ import { sourceOf } from './source'
 
 export type TableOperations = ReturnType<typeof tableOperations>
 
-/** A layer finds the geometries it edits by the name of their column. */
-function renameInLayers(object: ViewedObject, old: string | undefined, columnName: string) {
-  const { layers } = useSpatialStore.getState()
-  const isBound = (layer: SpatialLayer) => showsObject(layer, object) && layer.columnName === old
-  if (!layers.some(isBound)) return
-  useSpatialStore.setState({ layers: layers.map((layer) => (isBound(layer) ? { ...layer, columnName } : layer)) })
-}
-
 /** The changes of a table's shape, each with what the grid shows before the reply and does after it. */
 export function tableOperations(object: ViewedObject, sheet: Sheet) {
   const source = () => sourceOf(object, sheet)
 
   async function thenReload(change: Promise<boolean>) {
     await change
-    void sheet.reload()
+    void sheet.refresh()
   }
 
   async function changeRows(change: Promise<boolean>, mapRow: RowMapping) {
@@ -33,13 +23,13 @@ export function tableOperations(object: ViewedObject, sheet: Sheet) {
   }
 
   return {
-    async renameColumn(column: number, name: string) {
+    async handleRenameColumn(column: number, name: string) {
       const old = sheet.state.columns[column]?.name
-      if (await source().renameColumn(column, name)) renameInLayers(object, old, name)
-      void sheet.reload()
+      if ((await source().renameColumn(column, name)) && old) followColumn(object, old, name)
+      void sheet.refresh()
     },
 
-    deleteColumn: (column: number) => thenReload(source().deleteColumn(column)),
+    handleDeleteColumn: (column: number) => thenReload(source().deleteColumn(column)),
 
     /** Between display positions. */
     moveColumn(from: number, to: number) {
@@ -47,33 +37,33 @@ export function tableOperations(object: ViewedObject, sheet: Sheet) {
       return thenReload(source().reorderColumns(sheet.state.colOrder))
     },
 
-    async changeType(column: number, type: ColumnType) {
+    async handleTypeChange(column: number, type: ColumnType) {
       const change = source().changeType(column, type)
       const takeBack = sheet.previewType(column, type)
-      if (await change) void sheet.reload()
+      if (await change) void sheet.refresh()
       else takeBack()
     },
 
-    async addColumn(column: NewColumn) {
+    async handleAddColumn(column: NewColumn) {
       const change = source().addColumn(column)
       if (sheet.state.columns.some(({ name }) => name === column.name)) return thenReload(change)
       const takeBack = sheet.previewColumn({ name: column.name, type: column.type })
       if (!(await change)) takeBack()
       // Also after a failure: of several lines, the first may have run.
-      void sheet.reload({ keepWidths: true })
+      void sheet.refresh({ keepWidths: true })
     },
 
     /** Resolves to the new row, once it is known to the sheet. */
-    async appendRow(): Promise<number | null> {
+    async handleAddRow(): Promise<number | null> {
       const before = sheet.state.totalRows
       const appended = await source().appendRow()
-      await sheet.reload({ keepWidths: appended })
+      await sheet.refresh({ keepWidths: appended })
       // The console may have added rows too, and the new one comes after them.
       return appended ? Math.max(before, sheet.state.totalRows - 1) : null
     },
 
     moveRow: (from: number, to: number) => changeRows(source().moveRow(from, to), afterMove(from, to)),
-    deleteRow: (row: number) => changeRows(source().deleteRow(row), afterDeletion([row])),
-    deleteRows: (rows: readonly number[]) => changeRows(source().deleteRows(rows), afterDeletion(rows)),
+    handleDeleteRow: (row: number) => changeRows(source().deleteRow(row), afterDeletion([row])),
+    handleDeleteRows: (rows: readonly number[]) => changeRows(source().deleteRows(rows), afterDeletion(rows)),
   }
 }

@@ -9,9 +9,11 @@ const DRAG_THRESHOLD = 5
 type Move = (from: number, to: number) => void
 type ColumnTarget = { position: number; side: 'left' | 'right' }
 
-function columnUnder(x: number, headers: readonly Element[]): ColumnTarget | null {
-  for (const [position, header] of headers.entries()) {
+function columnUnder(x: number, strip: Element | null): ColumnTarget | null {
+  for (const header of strip?.querySelectorAll('[aria-colindex]') ?? []) {
     const { left, right } = header.getBoundingClientRect()
+    // That index counts from 1, and the row numbers too.
+    const position = Number(header.ariaColIndex) - 2
     if (x >= left && x < right) return { position, side: x < (left + right) / 2 ? 'left' : 'right' }
   }
   return null
@@ -24,21 +26,20 @@ export function useColumnDrag(onMove: Move) {
   const lastPress = useRef<{ position: number; time: number } | null>(null)
   const [drag, setDrag] = useState<{ from: number; target: ColumnTarget | null } | null>(null)
 
-  function onPress(press: MouseEvent, from: number) {
+  function handleColHeaderMouseDown(press: MouseEvent, from: number) {
     if (press.button !== 0) return
     const last = lastPress.current
     const isSecond = last?.position === from && press.timeStamp - last.time < DOUBLE_PRESS_MS
     lastPress.current = isSecond ? null : { position: from, time: press.timeStamp }
     if (!isSecond) return
 
-    // The first and the last cell of the strip are the corner and the "+".
-    const headers = [...(press.currentTarget.parentElement?.children ?? [])].slice(1, -1)
+    const strip = press.currentTarget.parentElement
     let target: ColumnTarget | null = null
     startDrag(press, {
       cursor: 'grabbing',
       threshold: DRAG_THRESHOLD,
       onMove({ x }) {
-        target = columnUnder(x, headers)
+        target = columnUnder(x, strip)
         setDrag({ from, target })
       },
       onEnd() {
@@ -49,14 +50,16 @@ export function useColumnDrag(onMove: Move) {
     })
   }
 
-  return { from: drag?.from ?? null, target: drag?.target ?? null, onPress }
+  return { from: drag?.from ?? null, target: drag?.target ?? null, handleColHeaderMouseDown }
 }
 
 /** A row is dragged by its number. */
 export function useRowDrag(grid: RefObject<GridHandle | null>, onMove: Move) {
   const [drag, setDrag] = useState<{ from: number; gap: number } | null>(null)
 
-  function onPress(press: MouseEvent, from: number) {
+  function startRowReorder(press: MouseEvent, from: number) {
+    // The drag keeps the focus from moving, and an open editor has to write before its row does.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
     let gap: number | null = null
     startDrag(press, {
       cursor: 'grabbing',
@@ -74,5 +77,5 @@ export function useRowDrag(grid: RefObject<GridHandle | null>, onMove: Move) {
     })
   }
 
-  return { from: drag?.from ?? null, gap: drag?.gap ?? null, onPress }
+  return { from: drag?.from ?? null, gap: drag?.gap ?? null, startRowReorder }
 }

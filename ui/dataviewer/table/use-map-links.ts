@@ -13,6 +13,7 @@ import { syncLayer } from '@/map/stale-layers'
 import { type Column, GEOM_TYPES, getGeomType, isSfColumn, sfGeomTypeLabel } from '../column-types'
 import type { GridHandle } from '../grid/Grid'
 import type { Sheet } from '../grid/sheet'
+import { ifAsSeen } from '../run-edit'
 import type { ViewedObject } from '../viewed-object'
 import { datasetOf } from './source'
 
@@ -63,9 +64,12 @@ export function useMapLinks(
     dataset: datasetOf(object),
   })
 
-  function draw(row: number, column: Column, type: GeometryFamily) {
+  async function draw(row: number, column: Column, type: GeometryFamily) {
     const { totalRows } = sheet.state
-    void startDrawGeometry({ ...target(column, type), row, totalRows, rowKey: sheet.row(row)?.key })
+    const rowKey = sheet.row(row)?.key ?? null
+    // A row without a key is known by its position alone.
+    if (rowKey === null && !(await ifAsSeen(object, sheet, { rows: [row] }, async () => true))) return
+    await startDrawGeometry({ ...target(column, type), row, totalRows, rowKey })
   }
 
   function openGeometryMenu(event: MouseEvent, row: number, column: Column) {
@@ -84,10 +88,10 @@ export function useMapLinks(
     zoomToLayerExtent: () => zoomTo(object, layerExtentBbox),
     drawRow(event: MouseEvent, row: number, column: Column) {
       const family = getGeomType(column.type)
-      if (family) draw(row, column, family)
+      if (family) void draw(row, column, family)
       else openGeometryMenu(event, row, column)
     },
-    addFeature(event: MouseEvent, column: Column) {
+    handleAddFeature(event: MouseEvent, column: Column) {
       const family = getGeomType(column.type)
       const add = (type: GeometryFamily) => void addFeatureAndDraw(target(column, type))
       if (family) add(family)

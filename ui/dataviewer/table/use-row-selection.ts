@@ -44,7 +44,7 @@ export function useRowSelection(
     [accessPath, envName, getSelection],
   )
 
-  function onRowClick(event: MouseEvent, row: number) {
+  function handleRowClick(event: MouseEvent, row: number) {
     if (!selecting) return
     const next = afterRowClick({ rows: getSelection(accessPath, envName), anchor: anchor.current }, row, event, shown)
     anchor.current = next.anchor
@@ -59,7 +59,7 @@ export function useRowSelection(
     shown,
     filtered,
     selecting,
-    onRowClick,
+    handleRowClick,
     toggleSelecting: () => setSelecting(!selecting),
     toggleOnlySelected: () => setOnlySelected(!onlySelected),
     clear() {

@@ -30,7 +30,7 @@ export function useTableEditor(
 
   async function addRow({ column }: EditedCell) {
     setAskingAt(null)
-    const row = await operations.appendRow()
+    const row = await operations.handleAddRow()
     if (row !== null) editor.open({ row, column, autoAdd: true })
   }
 
@@ -44,7 +44,7 @@ export function useTableEditor(
     onConfirm: () => void addRow(askingAt),
     onCancel() {
       setAskingAt(null)
-      void sheet.reload()
+      void sheet.refresh()
     },
   }
   return { editor, prompt }

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { useEnvironmentStore } from '@/core/stores/environment'
+import { useSelectionStore } from '@/map/model/selection-store'
 import { estimateColWidth } from '../grid/geometry'
 import type { Sheet, WidthRule } from '../grid/sheet'
 import { useSheet } from '../grid/use-sheet'
@@ -23,7 +24,7 @@ export function useTable(object: ViewedObject) {
   const sheet: Sheet = loaded[0]
 
   useEffect(() => {
-    registerDataViewerRefresh(accessPath, envName, () => void sheet.reload())
+    registerDataViewerRefresh(accessPath, envName, () => void sheet.refresh())
     registerDataViewerCellUpdate(accessPath, envName, (updates) =>
       sheet.setCells(
         updates.flatMap(({ rowIdx, columnName, value }) => {
@@ -38,13 +39,19 @@ export function useTable(object: ViewedObject) {
     }
   }, [sheet, accessPath, envName])
 
+  // The selected positions are those of other rows now, and a repeated "Delete Rows" would take these.
+  const { timesOutdated } = loaded[1]
+  useEffect(() => {
+    if (timesOutdated > 0) useSelectionStore.getState().clearSelection(accessPath, envName)
+  }, [timesOutdated, accessPath, envName])
+
   // A new listing may bring a dataset a new handle, or end its being one. Other tables wait for "Refresh".
   useEffect(
     () =>
       useEnvironmentStore.subscribe(({ environments }, before) => {
         if (environments === before.environments) return
         const listings = [environments, before.environments]
-        if (listings.some((listing) => findTvikProxy(listing, envName, accessPath))) void sheet.reload()
+        if (listings.some((listing) => findTvikProxy(listing, envName, accessPath))) void sheet.refresh()
       }),
     [sheet, accessPath, envName],
   )

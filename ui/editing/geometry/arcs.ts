@@ -5,7 +5,7 @@ const TURN = 2 * Math.PI
 export type Circle = { cx: number; cy: number; r: number }
 
 /** The circle through three points; null when they lie on one line or two coincide. */
-export function circumcircle(a: LngLat, b: LngLat, c: LngLat): Circle | null {
+function circumcircle(a: LngLat, b: LngLat, c: LngLat): Circle | null {
   // Measured from a: the squares of whole coordinates would drown a small arc in rounding errors.
   const [bx, by, cx, cy] = [b[0] - a[0], b[1] - a[1], c[0] - a[0], c[1] - a[1]]
   const d = 2 * (bx * cy - by * cx)

@@ -30,7 +30,7 @@ export function tangentArcVia(start: LngLat, end: LngLat, direction: Direction):
   return pointOn(circle, from + (signedRadius > 0 ? ccw : ccw - 2 * Math.PI) / 2)
 }
 
-export function cubicBezier(p0: LngLat, c1: LngLat, c2: LngLat, p3: LngLat, t: number): LngLat {
+function cubicBezier(p0: LngLat, c1: LngLat, c2: LngLat, p3: LngLat, t: number): LngLat {
   const u = 1 - t
   const at = (k: 0 | 1) => u ** 3 * p0[k] + 3 * u * u * t * c1[k] + 3 * u * t * t * c2[k] + t ** 3 * p3[k]
   return [at(0), at(1)]

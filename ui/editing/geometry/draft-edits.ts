@@ -16,7 +16,7 @@ import {
 /** A draft with the path that drawing goes on with. */
 export type DraftCursor = { draft: GeometryDraft; active: PathRef }
 
-export function withPath(draft: GeometryDraft, ref: PathRef, update: (path: DraftPath) => DraftPath): GeometryDraft {
+function withPath(draft: GeometryDraft, ref: PathRef, update: (path: DraftPath) => DraftPath): GeometryDraft {
   const parts = draft.parts.map((part, index) => {
     if (index !== ref.part) return part
     if (ref.ring === 0) return { ...part, exterior: update(part.exterior) }

@@ -15,7 +15,7 @@ import {
 
 const toLngLat = ([lng = Number.NaN, lat = Number.NaN]: Position): LngLat => [lng, lat]
 
-export function pathFromCoords(coords: readonly Position[], dropClosing: boolean): DraftPath {
+function pathFromCoords(coords: readonly Position[], dropClosing: boolean): DraftPath {
   const vertices = coords.map(toLngLat)
   const [first, last] = [vertices[0], vertices.at(-1)]
   const closed = vertices.length >= 2 && first?.[0] === last?.[0] && first?.[1] === last?.[1]

@@ -21,7 +21,7 @@ export const emptyPath = (): DraftPath => ({ vertices: [], segments: [] })
 export const emptyPart = (): DraftPart => ({ exterior: emptyPath(), holes: [] })
 export const emptyDraft = (): GeometryDraft => ({ parts: [emptyPart()] })
 
-export const lineSegments = (vertexCount: number): DraftSegment[] =>
+const lineSegments = (vertexCount: number): DraftSegment[] =>
   Array.from({ length: Math.max(0, vertexCount - 1) }, () => 'line')
 
 export const straightPath = (vertices: LngLat[]): DraftPath => ({ vertices, segments: lineSegments(vertices.length) })

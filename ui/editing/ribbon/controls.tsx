@@ -1,5 +1,5 @@
 import { ChevronUp, type LucideIcon } from 'lucide-react'
-import type { ReactNode, WheelEvent } from 'react'
+import { type ReactNode, useState, type WheelEvent } from 'react'
 import { Button, type ButtonProps } from '@/core/components/Button'
 import { cn } from '@/core/components/cn'
 import { DropdownMenu } from '@/core/components/DropdownMenu'
@@ -56,14 +56,22 @@ type UpwardMenuProps = RibbonButtonProps & { label?: ReactNode }
 
 /** A button with a chevron whose children open above it as a menu. */
 export function UpwardMenu({ label, className, children, ...button }: UpwardMenuProps) {
+  // For whoever works with the pointer, the next Enter is meant for the drawing and must not open the menu again.
+  const [byKeyboard, setByKeyboard] = useState(false)
   const trigger = (
-    <RibbonButton aria-label={button.title} className={cn('group', className)} {...button}>
+    <RibbonButton
+      aria-label={button.title}
+      className={cn('group', className)}
+      onKeyDown={() => setByKeyboard(true)}
+      onPointerDown={() => setByKeyboard(false)}
+      {...button}
+    >
       {label}
       <ChevronUp className="size-3! transition-transform group-data-[state=open]:rotate-180" />
     </RibbonButton>
   )
   return (
-    <DropdownMenu side="top" trigger={trigger} className="min-w-44">
+    <DropdownMenu side="top" trigger={trigger} returnFocus={byKeyboard} className="min-w-44">
       {children}
     </DropdownMenu>
   )

@@ -25,7 +25,7 @@ type Offer = { at: Pixel; exact?: LngLat }
 const MAX_CROSSING_CANDIDATES = 64
 
 /** Where two segments cross; meeting or touching at an end is no crossing. */
-export function segIntersectPx(s1: Pick<PixelSegment, 'a' | 'b'>, s2: Pick<PixelSegment, 'a' | 'b'>): Pixel | null {
+function segIntersectPx(s1: Pick<PixelSegment, 'a' | 'b'>, s2: Pick<PixelSegment, 'a' | 'b'>): Pixel | null {
   const cross = (p: Pixel, q: Pixel, r: Pixel, s: Pixel) => (q.x - p.x) * (s.y - r.y) - (q.y - p.y) * (s.x - r.x)
   const denom = cross(s1.a, s1.b, s2.a, s2.b)
   if (Math.abs(denom) < 1e-12) return null

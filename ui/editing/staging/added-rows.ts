@@ -1,17 +1,26 @@
 /** A new feature is a new row: it is appended in R at once, and deleted again when it is undone or discarded. */
 import type { Point } from 'geojson'
+import { inTurn, report, runOrThrow } from '@/core/r/turns'
 import { triggerDataViewerRefresh } from '@/dataviewer/refresh-registry'
 import { afterDeletion, announceRowChange } from '@/dataviewer/row-changes'
 import { pendingGroupKey } from '@/map/model/staged-edits'
 import type { PendingEditMeta } from '@/map/model/types'
-import { type EditTarget, layerOf, metaOf, spatialStore, stagedEditsOf } from '../edited-layer'
+import { type EditTarget, layerOf, metaOf, spatialStore } from '../edited-layer'
 import { geometryToWKT } from '../geometry/wkt-write'
 import { sameObject } from '../session'
 import { activeSession, editStore } from '../store'
-import { checkEditable, checkLayerUnchanged, checkRowsUnchanged, describeColumn, RowsChangedError } from './checks'
+import {
+  checkEditable,
+  checkLayerUnchanged,
+  checkRowsInPlace,
+  checkRowsUnchanged,
+  describeColumn,
+  RowsChangedError,
+  stagedRows,
+} from './checks'
 import { cancel, committedFeature } from './commit'
 import { appendEmptyRowCode, deleteAddedRowsCode } from './r-code'
-import { inTurn, report, runOrThrow } from './turns'
+import { renewMarks } from './row-marks'
 
 export const NO_DATABASE_ROWS = 'Rows cannot be added to a table of a project database from the map.'
 
@@ -20,8 +29,10 @@ export async function appendRow(target: EditTarget, point?: Point): Promise<numb
   if (target.databaseRow) throw new Error(NO_DATABASE_ROWS)
   const before = await checkEditable(target)
   // Comparing the whole layer at every click would be slow. Once edits are staged, it is compared when they are saved.
-  const inStep = stagedEditsOf(target).length > 0 && layerOf(target)?.geojson.features.length === before.totalRows
+  const staged = stagedRows(target)
+  const inStep = staged.length > 0 && layerOf(target)?.geojson.features.length === before.totalRows
   if (!inStep) await checkLayerUnchanged(target)
+  await checkRowsInPlace(target, staged)
   await runOrThrow(appendEmptyRowCode(before))
   // Only R knows the new row's index, and it must never name a row that was there before.
   const rowId = (await describeColumn(target)).totalRows - 1
@@ -44,6 +55,7 @@ export async function appendRow(target: EditTarget, point?: Point): Promise<numb
     accessPath,
     envName,
   })
+  renewMarks()
   triggerDataViewerRefresh(accessPath, envName)
   return rowId
 }
@@ -92,7 +104,7 @@ export function declinePendingRowAdd() {
 export async function deleteAddedRows(meta: PendingEditMeta, rows: readonly number[]): Promise<void> {
   const { accessPath, envName } = meta
   try {
-    await runOrThrow(deleteAddedRowsCode(await checkRowsUnchanged(meta, stagedEditsOf(meta)), rows))
+    await runOrThrow(deleteAddedRowsCode(await checkRowsUnchanged(meta), rows))
     announceRowChange({ accessPath, envName, mapRow: afterDeletion(rows) })
   } catch (failure) {
     if (failure instanceof RowsChangedError) throw failure

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { attributeCode, rValueFor } from './attributes'
 
 test.each([
-  ['integer', ' 12 ', '12'],
+  ['integer', ' 12 ', '12L'],
+  ['units', '2.5', '2.5'],
+  ['difftime', 'soon', 'NA'],
   ['numeric', '-1e3', '-1e3'],
   ['numeric', '-0x1F', '-0x1F'],
   ['numeric', '0b11', 'NA'],
@@ -17,13 +19,13 @@ test.each([
   expect(rValueFor(type, text, 'x$a')).toBe(value)
 })
 
-test('filled fields go to the row of the object in its own environment, a new level with them', () => {
+test('fields go to their row, a new level with them', () => {
+  const table = { path: 'e1$`my data`', classes: ['sf'], columns: [], sfColumn: null, totalRows: 3 }
   const fields = [
     { name: 'say "hi"', type: 'character', text: 'hi' },
-    { name: 'blank', type: 'numeric', text: '  ' },
     { name: 'kind', type: 'factor', text: 'park' },
   ]
-  expect(attributeCode({ accessPath: '`my data`', envName: 'e1', row: 2 }, fields).split('\n')).toEqual([
+  expect(attributeCode(table, 2, fields).split('\n')).toEqual([
     'e1$`my data`[3L, "say \\"hi\\""] <- "hi"',
     'levels(e1$`my data`[["kind"]]) <- union(levels(e1$`my data`[["kind"]]), "park")',
     'e1$`my data`[3L, "kind"] <- "park"',

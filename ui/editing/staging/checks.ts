@@ -1,12 +1,11 @@
 /** What is made sure of before R's data is touched. Each check throws what the user is to be told. */
 
 import { rClient } from '@/core/r/client'
-import { GLOBAL_ENV } from '@/core/r/code'
 import type { DatasetRef, GeometryColumnInfo } from '@/core/r/protocol'
-import type { PendingEdit } from '@/map/model/types'
 import { refreshLayer } from '@/map/stale-layers'
-import { type EditTarget, layerOf, spatialStore } from '../edited-layer'
+import { type EditTarget, layerOf, spatialStore, stagedEditsOf } from '../edited-layer'
 import { type EditedColumn, sameObject } from '../session'
+import { displacedRows } from './row-marks'
 
 /** R's rows are no longer the ones that were edited. */
 export class RowsChangedError extends Error {
@@ -18,12 +17,9 @@ export class RowsChangedError extends Error {
   }
 }
 
-export async function describeColumn(
-  target: EditedColumn,
-  rows: number[] = [],
-): Promise<EditedColumn & GeometryColumnInfo> {
+export async function describeColumn(target: EditedColumn): Promise<EditedColumn & GeometryColumnInfo> {
   const { accessPath, envName, columnName, colLib } = target
-  const reply = await rClient.describeGeometryColumn(accessPath, envName || GLOBAL_ENV, columnName, rows)
+  const reply = await rClient.describeGeometryColumn(accessPath, envName, columnName)
   if (!reply.success) throw new Error(reply.error)
   return { ...reply, accessPath, envName, columnName, colLib }
 }
@@ -62,25 +58,18 @@ export async function checkEditable(target: EditedColumn) {
   return column
 }
 
-/** An added row is still empty in R; a row of an object without a layer is still what it was. */
-function expectedWkts(edits: readonly PendingEdit[]): [row: number, wkt: string][] {
-  return edits.flatMap(({ rowId, kind, originalWkt }): [number, string][] => {
-    const wkt = kind === 'row-add' ? '' : originalWkt
-    return wkt === undefined ? [] : [[rowId, wkt]]
-  })
+export const stagedRows = (target: EditTarget) => stagedEditsOf(target).map(({ rowId }) => rowId)
+
+export async function checkRowsInPlace(target: EditedColumn, rows: readonly number[]) {
+  const displaced = await displacedRows(target)
+  if (displaced.some((row) => rows.includes(row))) throw new RowsChangedError(target)
 }
 
-/** Makes sure that the positions in `edits`, and those of the object's layer, still name the same rows in R. */
-export async function checkRowsUnchanged(target: EditTarget, edits: readonly PendingEdit[]) {
-  const expected = expectedWkts(edits)
-  const column = await describeColumn(
-    target,
-    expected.map(([row]) => row),
-  )
-  const inPlace =
-    edits.every((edit) => edit.rowId < column.totalRows) && expected.every(([, wkt], i) => column.rowWkts[i] === wkt)
-  if (!inPlace) throw new RowsChangedError(target)
+/** Makes sure that these positions, and those of the object's layer, still name the same rows in R. */
+export async function checkRowsUnchanged(target: EditTarget, rows = stagedRows(target)) {
+  const column = await describeColumn(target)
   await checkLayerUnchanged(target)
+  await checkRowsInPlace(target, rows)
   return column
 }
 

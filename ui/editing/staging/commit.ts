@@ -1,18 +1,19 @@
 import type { Feature, Geometry } from 'geojson'
+import { report } from '@/core/r/turns'
 import { useSessionStore } from '@/core/stores/session'
 import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
 import { layerFamily } from '@/map/model/families'
 import { featureFor } from '@/map/model/layers'
 import { geometryEditsByRow, pendingGroupKey } from '@/map/model/staged-edits'
 import type { PendingEdit, PendingEditMeta, SpatialLayer } from '@/map/model/types'
-import { type EditTarget, layerOf, metaOf, rowIdOf, spatialStore, stagedEditsOf } from '../edited-layer'
+import { layerOf, metaOf, rowIdOf, spatialStore, stagedEditsOf } from '../edited-layer'
 import { draftToGeoJSON } from '../geometry/draft-geojson'
 import { draftToWkt, geometryToWKT, isCurvedWkt } from '../geometry/wkt-write'
 import { useDrawPreviewStore } from '../preview-store'
 import type { EditSession } from '../session'
 import { activeSession, editStore } from '../store'
-import { checkOneColumn, describeColumn } from './checks'
-import { inTurn, report } from './turns'
+import { withinWorld } from '../world-copy'
+import { checkOneColumn } from './checks'
 
 const DENSIFIED_NOTE = '[Tvik] geos columns cannot store curves; arcs were densified.\n'
 
@@ -38,22 +39,11 @@ export function addLayerType(layer: SpatialLayer, wkt: string) {
   spatialStore().setLayerGeometryType(layer.id, `${layer.geometryType},${type}`)
 }
 
-/** Without a layer to compare with R later, the edit itself remembers what its row looked like. */
-function rememberRow(target: EditTarget, rowId: number) {
-  void inTurn(async () => {
-    const [originalWkt] = (await describeColumn(target, [rowId])).rowWkts
-    const edit = geometryEditsByRow(stagedEditsOf(target)).get(rowId)
-    if (edit && typeof originalWkt === 'string')
-      spatialStore().addPendingGeometryEdit(metaOf(target), { ...edit, originalWkt })
-  })
-}
-
 function showAndStage(session: EditSession, edit: PendingEdit & { geometry: Geometry; wkt: string }) {
   const [meta, layer] = [metaOf(session), layerOf(session)]
   if (!layer) {
     spatialStore().addPendingGeometryEdit(meta, edit)
     editStore().recordCommitted(committedFeature(edit.geometry))
-    if (edit.originalWkt === undefined) rememberRow(session, edit.rowId)
     return
   }
   // A database row that is not loaded now has no position: it is staged under its key alone.
@@ -81,7 +71,6 @@ function stage(session: EditSession, geometry: Geometry, draftWkt: string | null
     kind: 'geometry',
     geometry,
     originalGeometry: prevGeometry,
-    originalWkt: prevPending?.originalWkt,
   })
   const { accessPath, envName } = session
   editStore().logCommit({
@@ -96,10 +85,10 @@ function stage(session: EditSession, geometry: Geometry, draftWkt: string | null
 }
 
 function askForAttributes(session: EditSession) {
-  const { accessPath, envName, currentRow: row } = session
+  const { accessPath, envName, columnName, colLib, currentRow: row } = session
   const isNewRow = stagedEditsOf(session).some((edit) => edit.kind === 'row-add' && edit.rowId === row)
   if (isNewRow && useSpatialSettingsStore.getState().showAttributePopup && !editStore().attributePromptSnoozed) {
-    editStore().setAttributePrompt({ accessPath, envName, row })
+    editStore().setAttributePrompt({ accessPath, envName, columnName, colLib, row })
   }
 }
 
@@ -124,8 +113,10 @@ function commitAndAdvance(session: EditSession, geometry: Geometry, draftWkt: st
 /** Stages the draft as its row's new geometry and moves the session on. An incomplete draft stays as it is. */
 export function finish() {
   const session = activeSession()
-  const geometry = session && draftToGeoJSON(session.draft, session.geometryType)
-  if (geometry) commitAndAdvance(session, geometry, draftToWkt(session.draft, session.geometryType))
+  if (!session) return
+  const draft = withinWorld(session.draft, session.originalGeometry)
+  const geometry = draftToGeoJSON(draft, session.geometryType)
+  if (geometry) commitAndAdvance(session, geometry, draftToWkt(draft, session.geometryType))
 }
 
 /** Drops the draft and ends the session; the map then shows the row as it was. */

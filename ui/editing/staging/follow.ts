@@ -1,12 +1,14 @@
 /** Sessions and the commit log know rows by position and layers by id, and so have to follow both. */
 import type { RowChange } from '@/dataviewer/row-changes'
-import { findMatchingLayer, type LayerEntry } from '@/map/model/layers'
+import { findMatchingLayer, type LayerEntry, showsObject } from '@/map/model/layers'
+import { useSpatialStore } from '@/map/model/spatial-store'
 import { isGeometryEdit } from '@/map/model/staged-edits'
 import type { PendingEditMeta, SpatialLayer } from '@/map/model/types'
 import { layerOf, spatialStore } from '../edited-layer'
-import { type EditSession, sameObject } from '../session'
+import { type EditedColumn, type EditSession, sameObject } from '../session'
 import { activeSession, type CommitLogEntry, editStore, useGeometryEditStore } from '../store'
 import { cancel } from './commit'
+import { remapMarks, renameMarks } from './row-marks'
 
 /** Changes the row session of every named session; null ends it. */
 export function updateSessions(update: (session: EditSession) => EditSession | null) {
@@ -42,6 +44,7 @@ function remapEntry(entry: CommitLogEntry, { mapRow }: RowChange): CommitLogEntr
 
 /** Rows were deleted or moved. The staged edits themselves follow in the spatial store, with the features. */
 export function followRows(change: RowChange) {
+  remapMarks(change)
   updateSessions((session) => (sameObject(session, change) ? remapSession(session, change) : session))
   const { commitLog, attributePrompt: prompt, setAttributePrompt } = editStore()
   useGeometryEditStore.setState({
@@ -50,6 +53,23 @@ export function followRows(change: RowChange) {
   if (!prompt || !sameObject(prompt, change)) return
   const row = change.mapRow(prompt.row)
   setAttributePrompt(row === null ? null : { ...prompt, row })
+}
+
+/** A column was renamed in the grid. Layers, staged edits and sessions find their geometries by that name. */
+export function followColumn(object: LayerEntry, old: string, columnName: string) {
+  const renamed = <Column extends EditedColumn>(column: Column): Column =>
+    sameObject(column, object) && column.columnName === old ? { ...column, columnName } : column
+  const { layers, pendingEditMeta } = spatialStore()
+  useSpatialStore.setState({
+    layers: layers.map((layer) =>
+      showsObject(layer, object) && layer.columnName === old ? { ...layer, columnName } : layer,
+    ),
+    pendingEditMeta: Object.fromEntries(Object.entries(pendingEditMeta).map(([key, meta]) => [key, renamed(meta)])),
+  })
+  updateSessions(renamed)
+  const { attributePrompt, setAttributePrompt } = editStore()
+  setAttributePrompt(attributePrompt && renamed(attributePrompt))
+  renameMarks(renamed)
 }
 
 function forgetLayer(layer: SpatialLayer) {

@@ -5,7 +5,7 @@ import { isGeosColumn } from '@/dataviewer/column-types'
 import { buildDeleteRowsRCode } from '@/map/model/staged-edits'
 import type { EditedColumn } from '../session'
 
-export type CodeTarget = Omit<EditedColumn, 'colLib'> & Omit<GeometryColumnInfo, 'hasZM' | 'rowWkts'>
+export type CodeTarget = Omit<EditedColumn, 'colLib'> & Omit<GeometryColumnInfo, 'hasZM'>
 export type SaveEdit = { row: number; wkt: string }
 
 const pathOf = (target: CodeTarget) => qualifiedPath(target.accessPath, target.envName)
@@ -53,8 +53,6 @@ export function appendEmptyRowCode(target: CodeTarget): string {
 export function deleteAddedRowsCode(target: CodeTarget, rows: readonly number[]): string {
   const path = pathOf(target)
   if (target.isTable) return buildDeleteRowsRCode(path, rows)
-  return `${path} <- ${path}[-c(${rows
-    .toSorted((a, b) => a - b)
-    .map((row) => `${row + 1}L`)
-    .join(', ')})]`
+  const numbers = rows.toSorted((a, b) => a - b).map((row) => `${row + 1}L`)
+  return `${path} <- ${path}[-c(${numbers.join(', ')})]`
 }

@@ -1,6 +1,8 @@
 import { rClient } from '@/core/r/client'
+import { inTurn, runOrThrow } from '@/core/r/turns'
 import { useSessionStore } from '@/core/stores/session'
 import { triggerDataViewerCellUpdate, triggerDataViewerRefresh } from '@/dataviewer/refresh-registry'
+import { showsObject } from '@/map/model/layers'
 import { getLayer } from '@/map/model/spatial-store'
 import { isGeometryEdit, wktToCellDisplay } from '@/map/model/staged-edits'
 import type { PendingEdit, PendingEditMeta } from '@/map/model/types'
@@ -13,7 +15,7 @@ import { checkRowsUnchanged, checkTwoDimensional } from './checks'
 import { addLayerType } from './commit'
 import { endSessionsOn } from './follow'
 import { buildBatchedGeometryRCode } from './r-code'
-import { inTurn, runOrThrow } from './turns'
+import { markAnew } from './row-marks'
 
 type Group = { key: string; meta: PendingEditMeta; edits: PendingEdit[] }
 
@@ -57,13 +59,14 @@ async function saveToMemory({ key, meta, edits }: Group) {
   // Added rows are in R already.
   if (writes.length === 0) return spatialStore().clearPendingGeometryEdits(key)
 
-  const column = await checkRowsUnchanged(meta, edits)
+  const column = await checkRowsUnchanged(meta)
   checkTwoDimensional(meta, column.hasZM)
   const code = buildBatchedGeometryRCode(column, writes)
   if (!code) throw new Error(`Cannot generate save code for '${meta.accessPath}'.`)
   await runOrThrow(code)
 
   spatialStore().clearPendingGeometryEdits(key)
+  markAnew(meta)
   const { accessPath, envName, columnName } = meta
   const cells = writes.map(({ row, wkt }) => ({ rowIdx: row, columnName, value: wktToCellDisplay(wkt) }))
   triggerDataViewerCellUpdate(accessPath, envName, cells)
@@ -72,7 +75,8 @@ async function saveToMemory({ key, meta, edits }: Group) {
     const layer = getLayer(meta.layerId)
     if (layer) addLayerType(layer, wkt)
   }
-  if (meta.layerId) await reloadLayer(meta.layerId)
+  // The object may be on the map more than once, as in two sessions.
+  for (const layer of spatialStore().layers) if (showsObject(layer, meta)) await reloadLayer(layer.id)
 }
 
 export async function saveGroups(keys: readonly string[]): Promise<GroupFailures> {

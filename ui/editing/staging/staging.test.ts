@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { buildWorkspaceData } from '@/core/persistence/workspace'
 import { rClient } from '@/core/r/client'
 import { GLOBAL_ENV, qualifiedPath, rName } from '@/core/r/code'
 import { useSessionStore } from '@/core/stores/session'
@@ -22,9 +23,11 @@ import { activeSession, editStore } from '../store'
 import { drawnWkt } from '../test-support'
 import { commitNewPoint, confirmPendingRowAdd, declinePendingRowAdd } from './added-rows'
 import { saveAttributes } from './attributes'
+import { describeColumn } from './checks'
 import { finish } from './commit'
+import { followColumn } from './follow'
+import { displacedRows } from './row-marks'
 import { discardGroups, forgetGroups, saveGroups } from './save-edits'
-import { inTurn } from './turns'
 import { undoLast } from './undo'
 
 const home = mkdtempSync(join(tmpdir(), 'tervik-staging-'))
@@ -184,6 +187,30 @@ describe.each([
   })
 })
 
+test.each(['identity', 'tibble::as_tibble', 'data.table::as.data.table'])(
+  'typed attributes change no column of another type: %s',
+  async (convert) => {
+    await r(`x <- points; x$n <- 1:3; x$size <- units::set_units(1:3 / 2, "m"); x$day <- Sys.Date()
+      x$wait <- as.difftime(1:3 / 2, units = "mins"); x$kind <- factor("u"); x <- before <- sf::st_as_sf(${convert}(x))`)
+    await addPoint(1, 1)
+    const { columns } = await describeColumn(grid())
+    const typed = ['d', '', '4', '2.5', '2024-02-29', '3', 'v']
+    const byName = Object.fromEntries(
+      ['name', 'geometry', 'n', 'size', 'day', 'wait', 'kind'].map((n, i) => [n, typed[i]]),
+    )
+    await saveAttributes(
+      { ...grid(), row: 3 },
+      columns.map((column) => ({ ...column, text: byName[column.name] ?? '' })),
+    )
+    expect(takeErrors()).toEqual([])
+    expect(
+      await r(
+        'cat(identical(lapply(x, class), lapply(before, class)), sapply(sf::st_drop_geometry(x), function(v) format(v[4])))',
+      ),
+    ).toBe('TRUE d 4 2.5 [m] 2024-02-29 3 mins v')
+  },
+)
+
 test('the first feature of an empty layer is drawn as what it is', async () => {
   await mapped('x <- sf::st_sf(name = character(), geometry = sf::st_sfc(crs = 2056))')
   await addFeatureAndDraw(grid({ geometryType: 'LINESTRING' }))
@@ -240,6 +267,13 @@ describe('undo and discard', () => {
     expect([await r('nrow(x)'), onMap()]).toEqual(['[1] 6', ['POINT(1 1)', 'POINT(8 46)', 'POINT(9 46)']])
   })
 
+  test('a reload would not bring back staged geometries as if they were saved', async () => {
+    await mapped('x <- points')
+    const saved = layer()
+    await movePoint(0, 1, 1)
+    expect(buildWorkspaceData().layers).toEqual([saved])
+  })
+
   test('removing the layer leaves nothing to undo', async () => {
     await mapped('x <- points')
     await addFeatureAndDraw(grid())
@@ -289,7 +323,8 @@ describe('rows that move', () => {
       await addPoint(2, 2)
       await startDrawGeometry({ ...grid(), row: 0, totalRows: 4 })
       drawPoint(1, 1)
-      await inTurn(() => r('x <- x[c(2, 1, 3, 4), ]; before <- x'))
+      await displacedRows(grid())
+      await r('x <- x[c(2, 1, 3, 4), ]; before <- x')
       await save()
       // Taking back the two geometries asks nothing of R; taking back the added row does.
       await undoLast()
@@ -303,6 +338,90 @@ describe('rows that move', () => {
       expect([groups(), await r('identical(x, before[4:1, ])')]).toEqual([[], '[1] TRUE'])
     },
   )
+
+  describe.each([true, false])('rows of equal geometry (on the map: %s)', (withLayer) => {
+    const TWINS = 'x <- points; x$geometry[2] <- x$geometry[1]; x$n <- 1:3'
+    const start = (code: string) => (withLayer ? mapped : r)(code)
+    async function drawFirst() {
+      await startDrawGeometry({ ...grid(), row: 0, totalRows: 3 })
+      drawPoint(1, 1)
+      await displacedRows(grid())
+    }
+
+    test.each([
+      'x <- x[c(2, 1, 3), ]',
+      'x$n <- x$n * 10; x <- sf::st_as_sf(tibble::as_tibble(x)[c(2, 1, 3), ])',
+      'x <- x[-1, ]',
+    ])('are not taken for one another after %s', async (change) => {
+      await start(`${TWINS}; before <- x`)
+      await drawFirst()
+      await r(change)
+      await save()
+      expect(takeErrors()).toEqual([expect.stringContaining('x has changed in R')])
+      await r('x <- before')
+      await save()
+      expect(await r('places(x$geometry)')).toBe('1 1, 7 46, 9 46')
+    })
+
+    test('may have their values and columns changed meanwhile', async () => {
+      await start(TWINS)
+      await drawFirst()
+      for (const change of ['x$name[1] <- "b"', 'x$name <- factor(x$name)', 'x$n <- NULL', 'x$more <- 3:1']) {
+        await r(change)
+      }
+      await save()
+      expect(await r('places(x$geometry)')).toBe('1 1, 7 46, 9 46')
+    })
+
+    test('an old row without geometry is not deleted in place of an added one', async () => {
+      await start('x <- points; x$geometry[3] <- sf::st_point()')
+      await addFeatureAndDraw(grid())
+      await r('x$name[4] <- "bb"')
+      await displacedRows(grid())
+      await r('x <- x[order(x$name), ]')
+      await undoLast()
+      await discard()
+      expect([takeErrors().length, await r('cat(x$name)')]).toEqual([2, 'a b bb c'])
+    })
+  })
+
+  test('a row that moved while it was drawn or asked about is not written', async () => {
+    await r('x <- points')
+    await addPoint(2, 2)
+    await save()
+    await startDrawGeometry({ ...grid(), row: 0, totalRows: 4 })
+    await displacedRows(grid())
+    await r('x <- before <- x[4:1, ]')
+    drawPoint(1, 1)
+    await save()
+    const prompt = editStore().attributePrompt
+    if (prompt) await saveAttributes(prompt, [{ name: 'name', type: 'character', text: 'd' }])
+    expect([takeErrors().length, await r('identical(x, before)')]).toEqual([2, '[1] TRUE'])
+  })
+
+  test('edits follow their column when the grid renames it', async () => {
+    await mapped('x <- points')
+    await movePoint(0, 1, 1)
+    await r('sf::st_geometry(x) <- "shape"')
+    followColumn(grid(), 'geometry', 'shape')
+    await save()
+    expect(await r('places(x$shape)')).toBe('1 1, 8 46, 9 46')
+  })
+
+  test('an object that is on the map twice has one group of edits, and both layers follow a save', async () => {
+    await mapped('x <- points')
+    await mapped('NULL')
+    await movePoint(0, 1, 1)
+    spatialStore().reorderLayers(
+      spatialStore()
+        .layers.map(({ id }) => id)
+        .reverse(),
+    )
+    await movePoint(0, 2, 2)
+    expect(groups()).toHaveLength(1)
+    await save()
+    expect([await r('places(x$geometry)'), onMap()[0]]).toEqual(['2 2, 8 46, 9 46', 'POINT(2 2)'])
+  })
 
   test('edits made without a layer move to the one that is added', async () => {
     await r('x <- points')

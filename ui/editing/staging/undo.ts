@@ -1,10 +1,10 @@
+import { inTurn } from '@/core/r/turns'
 import { getLayer } from '@/map/model/spatial-store'
 import { geometryEditsByRow } from '@/map/model/staged-edits'
 import { spatialStore } from '../edited-layer'
 import { activeSession, type CommitLogEntry, editStore } from '../store'
 import { deleteAddedRows } from './added-rows'
 import { endSessionsOn, updateSessions } from './follow'
-import { inTurn } from './turns'
 
 function undoGeometry({ groupKey, rowId, prevPending, prevGeometry }: CommitLogEntry) {
   const undone = geometryEditsByRow(spatialStore().pendingGeometryEdits[groupKey]).get(rowId)?.geometry

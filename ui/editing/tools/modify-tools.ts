@@ -7,6 +7,7 @@ import { cancelItem, type DrawingTool, finishItem, type ToolContext, type ToolPo
 export const selectTool: DrawingTool = {
   id: 'select',
   cursor: () => 'pointer',
+  isUnderWay: () => false,
   onClick: ({ point }, context) => context.pickFeature(point),
 }
 
@@ -37,6 +38,7 @@ function holdVertex(vertex: VertexRef | null) {
 export const editVerticesTool: DrawingTool = {
   id: 'edit-vertices',
   cursor: () => (editStore().draggingVertex ? 'grabbing' : 'grab'),
+  isUnderWay: () => editStore().draggingVertex !== null,
   onDeactivate: () => holdVertex(null),
 
   onMouseDown(event, context) {
@@ -80,6 +82,7 @@ function endMove() {
 export const moveFeatureTool: DrawingTool = {
   id: 'move-feature',
   cursor: () => (draggingFrom ? 'grabbing' : 'move'),
+  isUnderWay: () => draggingFrom !== null,
   onDeactivate: endMove,
 
   onMouseDown({ rawLngLat }) {

@@ -39,6 +39,7 @@ function twoClickTool(
   return {
     id,
     cursor: () => 'crosshair',
+    isUnderWay: () => anchor !== null,
     onDeactivate: reset,
     onClick(event, context) {
       if (!activeSession()) return
@@ -82,6 +83,7 @@ function endStroke(): LngLat[] {
 export const freehandTool: DrawingTool = {
   id: 'freehand',
   cursor: () => 'crosshair',
+  isUnderWay: () => stroke !== null,
   onDeactivate: endStroke,
 
   onMouseDown({ rawLngLat, point }) {

@@ -1,12 +1,13 @@
+import { draftIsEmpty } from '../geometry/draft'
 import type { Pixel } from '../geometry/plane'
-import { editStore, type ToolId, useGeometryEditStore } from '../store'
+import { activeSession, editStore, type ToolId, useGeometryEditStore } from '../store'
 import { drawTool } from './draw-tool'
 import { editVerticesTool, moveFeatureTool, selectTool } from './modify-tools'
 import { addPointTool, circleTool, freehandTool, rectangleTool } from './shape-tools'
 import { type DrawingTool, preview, type ToolContext, type ToolPointerEvent } from './tool'
 import { offsetTraceTool, traceTool } from './trace-tools'
 
-export const ALL_TOOLS: readonly DrawingTool[] = [
+const ALL_TOOLS: readonly DrawingTool[] = [
   selectTool,
   drawTool,
   editVerticesTool,
@@ -54,6 +55,11 @@ export class ToolManager {
 
   private get listener(): DrawingTool | undefined {
     return this.suspended ? undefined : this.activeTool
+  }
+
+  get isUnderWay(): boolean {
+    const session = activeSession()
+    return this.activeTool?.isUnderWay?.() ?? (session !== null && !draftIsEmpty(session.draft))
   }
 
   cursor(): string | null {

@@ -38,6 +38,8 @@ type Handler<Result = void> = (event: ToolPointerEvent, context: ToolContext) =>
 export type DrawingTool = {
   id: ToolId
   cursor: () => string
+  /** What it has begun goes on at the next pointer event. Without this: as soon as the draft has a vertex. */
+  isUnderWay?: () => boolean
   onActivate?: (context: ToolContext) => void
   onDeactivate?: (context: ToolContext) => void
   onClick?: Handler

@@ -14,7 +14,13 @@ function environment(name: string, classes: Record<string, string>): Environment
 }
 
 const GLOBAL = environment('.GlobalEnv', { df: 'data.frame', lst: 'list', sd: 'function', router: 'function' })
-const STATS = environment('package:stats', { median: 'function', sd: 'function', if: 'function', 'ts<-': 'function' })
+const STATS = environment('package:stats', {
+  median: 'function',
+  sd: 'function',
+  if: 'function',
+  'ts<-': 'function',
+  mdn: 'numeric',
+})
 const COLUMNS = ['height', 'my col'].map((name) => ({ name, type: 'numeric' }))
 
 /** A text box with a completer; "|" in `shown()` is the cursor. */
@@ -48,7 +54,7 @@ beforeEach(() => {
     { path: 'a', packages: [installed('sf', false), installed('stats', true)] },
     { path: 'b', packages: [installed('sf', false)] },
   ])
-  const noRows = { rows: [], totalRows: 0, classes: ['data.frame'], sfColumn: null }
+  const noRows = { rows: [], totalRows: 0, classes: ['data.frame'], sfColumn: null, storages: [] }
   vi.spyOn(rClient, 'getObjectDataFrame').mockResolvedValue({ success: true, columns: COLUMNS, ...noRows })
   vi.spyOn(rClient, 'getObjectFormals').mockResolvedValue({ success: true, args: [{ name: 'na.rm', default: '' }] })
 })
@@ -65,10 +71,10 @@ test.each([
   ['if', '', 'if(|)'],
   ['lib', '', 'library(|)'],
   ['ggpl', '', 'ggplot(|, aes()) +\n  geom_()'],
-])('Enter after %j before %j gives %j', async (typed, after, result) => {
+])('Tab after %j before %j gives %j', async (typed, after, result) => {
   const { type, completer, shown } = textBox()
   await type(typed, after)
-  completer.handleKey('Enter')
+  completer.handleKey('Tab')
   expect(shown()).toBe(result)
 })
 
@@ -87,10 +93,43 @@ test.each([
   expect(offered()).toEqual(labels)
 })
 
-test('the second Enter gets past a complete name, while an accepted call offers its arguments', async () => {
+test.each([
+  ['df', false],
+  ['df$height', false],
+  ['x <- mdn', false],
+  ['x <- TRUE', false],
+  ['med <- 1\nmed', false],
+  ['median(', false],
+  ['fit()$med', false],
+  ['?median', false],
+  ['med', true],
+  ['median(1)\nmedian', true],
+  ['# med\n"med"\nmed', true],
+  ['h <- 1\ndf$h', true],
+  ['df$', true],
+  ['stats::', true],
+])('whether Enter after %j accepts instead of ending the line: %s', async (typed, accepts) => {
   const { type, completer, offered } = textBox()
-  await type('df')
-  expect([completer.handleKey('Enter'), completer.handleKey('Enter')]).toEqual([true, false])
+  await type(typed)
+  expect(offered()).not.toEqual([])
+  expect(completer.handleKey('Enter')).toBe(accepts)
+})
+
+test('Enter accepts after a whole name too when the list was asked for or walked', async () => {
+  const { type, completer, shown } = textBox()
+  await type('median(')
+  for (const key of ['ArrowDown', 'ArrowUp', 'Enter']) completer.handleKey(key)
+  expect(shown()).toBe('median(na.rm = |')
+  await type('mdn')
+  completer.query('manual')
+  completer.handleKey('Enter')
+  expect(shown()).toBe('median(|)')
+})
+
+test('an accepted name is not offered again, while an accepted call offers its arguments', async () => {
+  const { type, completer, offered } = textBox()
+  await type('ls')
+  expect([completer.handleKey('Enter'), offered()]).toEqual([true, []])
   await type('medi')
   completer.handleKey('Tab')
   await expect.poll(offered).toContain('na.rm')

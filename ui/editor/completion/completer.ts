@@ -1,5 +1,6 @@
 import { createStore } from 'zustand'
 import { type CompletionCandidate, type CompletionResult, getCompletions } from './candidates'
+import { isFinished } from './finished'
 import { createSessionNames } from './session-names'
 import { expandSnippet } from './snippets'
 
@@ -24,6 +25,8 @@ export type CompletionEdit = { from: number; to: number; insertText: string; car
 export type CompletionState = {
   candidates: CompletionCandidate[]
   selected: number
+  /** The user has asked for the list or moved in it. */
+  isWanted: boolean
   from: number
   to: number
   caret: CaretRect
@@ -64,7 +67,8 @@ export function createCompleter(host: CompletionHost) {
     const caret = opensPopup(result, text, trigger) && host.caretRect(from)
     const previous = store.getState()?.selected ?? 0
     const selected = previous < candidates.length ? previous : 0
-    store.setState(caret ? { candidates, selected, from, to, caret } : null, true)
+    const isWanted = trigger === 'manual' || selected > 0
+    store.setState(caret ? { candidates, selected, isWanted, from, to, caret } : null, true)
   }
 
   function query(trigger: Trigger = 'typing') {
@@ -81,7 +85,7 @@ export function createCompleter(host: CompletionHost) {
   }
 
   function setSelected(selected: number) {
-    if (store.getState()) store.setState({ selected })
+    if (store.getState()) store.setState({ selected, isWanted: true })
   }
 
   function move(delta: number) {
@@ -99,6 +103,13 @@ export function createCompleter(host: CompletionHost) {
     query('acceptance')
   }
 
+  /** A list that came unasked must not take the Enter after a whole name. Tab still accepts from it. */
+  function endsLine(): boolean {
+    const state = store.getState()
+    if (!state || !lastQuery || state.isWanted) return false
+    return isFinished(lastQuery.text, lastQuery.offset, state.candidates, names.deps().index)
+  }
+
   const popupKeys: Record<string, () => void> = {
     ArrowDown: () => move(1),
     ArrowUp: () => move(-1),
@@ -109,6 +120,7 @@ export function createCompleter(host: CompletionHost) {
 
   /** To be given every key before the host acts on it. True when the open list used it up. */
   function handleKey(key: string): boolean {
+    if (key === 'Enter' && endsLine()) close()
     const action = store.getState() && popupKeys[key]
     if (action) action()
     else if (['Escape', 'ArrowLeft', 'ArrowRight', 'Home', 'End'].includes(key)) close()

@@ -19,6 +19,8 @@ export type EnvIndex = {
   /** One per name: the first on the search path hides the others, as in R. */
   functions: IndexedFunction[]
   byName: Map<string, IndexedObject>
+  /** What packages hold besides functions, such as `pi` and `iris`: never offered, but known to be whole names. */
+  packageValues: Set<string>
 }
 
 const DATA_FRAME_CLASSES = new Set(['data.frame', 'tbl_df', 'data.table', 'sf', 'tbl_dbi'])
@@ -35,6 +37,7 @@ export function buildEnvIndex(source: EnvironmentListing, systemNames: readonly 
   const serverNames = new Set(systemNames)
   const objects: IndexedObject[] = []
   const functions = new Map<string, IndexedFunction>()
+  const packageValues = new Set<string>()
   for (const environment of source) {
     const pkg = environment.isSearchPath ? environment.name.replace(/^package:/, '') : undefined
     for (const object of environment.objects) {
@@ -42,10 +45,11 @@ export function buildEnvIndex(source: EnvironmentListing, systemNames: readonly 
       if (object.class === 'function') {
         const isServers = environment.name === GLOBAL_ENV && serverNames.has(name)
         if (!isServers && !functions.has(name)) functions.set(name, { name, pkg })
-      } else if (!environment.isSearchPath) objects.push(indexUserObject(object, environment.name))
+      } else if (environment.isSearchPath) packageValues.add(name)
+      else objects.push(indexUserObject(object, environment.name))
     }
   }
   const byName = new Map(objects.toReversed().map((object) => [object.name, object]))
-  latest = { source, systemNames, objects, functions: [...functions.values()], byName }
+  latest = { source, systemNames, objects, functions: [...functions.values()], byName, packageValues }
   return latest
 }

@@ -1,3 +1,4 @@
+import { fetchEnvironments } from '@/core/lifecycle/r-panels'
 import { rClient } from '@/core/r/client'
 import type { ColumnInfo, FormalArgument } from '@/core/r/protocol'
 import { onEvaluated, settled } from '@/core/r/run'
@@ -37,10 +38,9 @@ export function createSessionNames(onArrival: () => void) {
 
   async function fetchListing() {
     searchPathChanged = false
-    const reply = await settled(rClient.listEnvironments())
-    if (reply.success) useEnvironmentStore.getState().setEnvironments(reply.environments)
-    else searchPathChanged = true
-    return reply.success
+    const arrived = (await fetchEnvironments({ inBackground: true })) !== null
+    if (!arrived) searchPathChanged = true
+    return arrived
   }
 
   async function fetchPackages() {
@@ -87,12 +87,15 @@ export function createSessionNames(onArrival: () => void) {
 
     /** Forgets what R may have changed, until the returned function is called. */
     watch(): () => void {
-      const stopEvaluations = onEvaluated(() => {
+      function forget() {
         columns.clear()
         formals.clear()
-      })
+      }
+      const stopEvaluations = onEvaluated(forget)
       const stopMessages = wsClient.onMessage((type) => {
         if (type === 'packages') searchPathChanged = true
+        // Loading a data file or a project replaces objects without an evaluation.
+        if (type === 'env') forget()
       })
       return () => {
         stopEvaluations()

@@ -28,7 +28,7 @@ export function EntryList() {
       onKeyDown={selectAll}
       onCopy={(event) => copyUndrawnToo(event, entries)}
     >
-      <div className="whitespace-pre-wrap break-all">
+      <div className="wrap-anywhere whitespace-pre-wrap">
         {entries.length === 0 && (
           <p className="text-muted italic">R console ready. Type code below or use the editor above.</p>
         )}

@@ -2,8 +2,8 @@ import { X } from 'lucide-react'
 import { cn } from '@/core/components/cn'
 import { Checkbox, Field, Input, Select } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
-import { SF_GEOM_TYPES, sfGeomTypeLabel } from '@/dataviewer/column-types'
 import { FormulaInput, R_FUNCTIONS } from '@/dataviewer/FormulaInput'
+import { GeometryTypeField } from '@/dataviewer/GeometryTypeField'
 import { type DataKind, isSpatial, isTable, NEW_COLUMN_TYPES, type NewColumn } from './code'
 
 type ColumnRowProps = {
@@ -61,15 +61,11 @@ export function ColumnRow({ column, kind, columnNames, onChange, onRemove }: Col
 function GeometryFields({ column, kind, onChange }: Pick<ColumnRowProps, 'column' | 'kind' | 'onChange'>) {
   return (
     <div className="ml-2 flex flex-wrap items-end gap-x-3 gap-y-2 border-l-2 pl-3">
-      <Field stacked label="Geometry type" className="w-44">
-        <Select value={column.sfGeomType} onChange={(event) => onChange({ sfGeomType: event.target.value })}>
-          {SF_GEOM_TYPES.map((type) => (
-            <option key={type} value={type}>
-              {sfGeomTypeLabel(type)}
-            </option>
-          ))}
-        </Select>
-      </Field>
+      <GeometryTypeField
+        className="w-44"
+        value={column.sfGeomType}
+        onChange={(sfGeomType) => onChange({ sfGeomType })}
+      />
       {column.type === 'sf' && (
         <Field stacked label="CRS (EPSG)" className="w-20">
           <Input

@@ -59,6 +59,12 @@ test.each<[DataKind, NewColumn[], string, string[]]>([
     'sf',
     ['x <- data.table::data.table(geom = rep(NA, 2))', `x[, geom := ${POINTS}]`, 'x <- sf::st_as_sf(x)'],
   ],
+  [
+    'data.table',
+    [column('key', 'integer')],
+    'data.table',
+    ['x <- data.table::as.data.table(list(', '  key = integer(2)', '))'],
+  ],
 ])('a %s (%#)', (kind, columns, rClass, lines) => {
   expect(buildCode(' x ', 2, columns, kind)).toBe(lines.join('\n'))
   expect(createdClass(columns, kind)).toBe(rClass)

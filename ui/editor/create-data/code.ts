@@ -1,5 +1,5 @@
 import { isBareName, rName, rStr } from '@/core/r/code'
-import { COLUMN_TYPES } from '@/dataviewer/column-types'
+import { COLUMN_TYPES, type SfGeomType } from '@/dataviewer/column-types'
 
 export const DATA_KINDS = ['vector', 'matrix', 'data.frame', 'tibble', 'data.table'] as const
 export type DataKind = (typeof DATA_KINDS)[number]
@@ -13,7 +13,7 @@ export type NewColumn = {
   type: string
   /** R code for the column's values; blank for an empty column. */
   formula: string
-  sfGeomType: string
+  sfGeomType: SfGeomType
   sfCrs: string
   /** The column becomes the active geometry of an sf object. */
   sfSetAsGeom: boolean
@@ -50,7 +50,10 @@ function values({ type, formula, sfGeomType, sfCrs }: NewColumn, rows: number): 
 }
 
 const argument = (column: NewColumn, rows: number) => `${rName(column.name)} = ${values(column, rows)}`
-const call = (name: string, fn: string, args: string[]) => `${name} <- ${fn}(\n  ${args.join(',\n  ')}\n)`
+const lines = (args: string[]) => `\n  ${args.join(',\n  ')}\n`
+
+/** `data.table()` would take a column of such a name for its own argument, and drop it without a word. */
+const DATA_TABLE_OPTIONS = ['key', 'keep.rownames', 'check.names', 'stringsAsFactors']
 
 const vectorType = (column: NewColumn) => (isSpatial(column) ? 'character' : column.type)
 
@@ -71,7 +74,7 @@ const STATEMENTS: Record<DataKind, (name: string, rows: number, columns: readonl
 
   tibble(name, rows, columns) {
     const args = columns.map((column) => argument(column, rows))
-    return [call(name, 'tibble::tibble', args)]
+    return [`${name} <- tibble::tibble(${lines(args)})`]
   },
 
   'data.frame'(name, rows, columns) {
@@ -80,7 +83,7 @@ const STATEMENTS: Record<DataKind, (name: string, rows: number, columns: readonl
     // R would turn `my col` into my.col.
     if (others.some((column) => !isBareName(column.name))) args.push('check.names = FALSE')
     return [
-      call(name, 'data.frame', [...args, 'stringsAsFactors = FALSE']),
+      `${name} <- data.frame(${lines([...args, 'stringsAsFactors = FALSE'])})`,
       ...sf.map((column) => `${name}$${rName(column.name)} <- ${values(column, rows)}`),
     ]
   },
@@ -90,10 +93,11 @@ const STATEMENTS: Record<DataKind, (name: string, rows: number, columns: readonl
     const args = others.map((column) => argument(column, rows))
     // A data.table without columns has no rows either, so the geometries need columns to replace.
     const standIns = sf.map((column) => `${rName(column.name)} = rep(NA, ${rows})`)
+    const listed = others.length > 0 ? lines(args) : standIns.join(', ')
     return [
-      others.length > 0
-        ? call(name, 'data.table::data.table', args)
-        : `${name} <- data.table::data.table(${standIns.join(', ')})`,
+      columns.some((column) => DATA_TABLE_OPTIONS.includes(column.name))
+        ? `${name} <- data.table::as.data.table(list(${listed}))`
+        : `${name} <- data.table::data.table(${listed})`,
       ...sf.map((column) => `${name}[, ${rName(column.name)} := ${values(column, rows)}]`),
     ]
   },

@@ -10,7 +10,7 @@ import type { OpenView, ViewOf } from './views'
 
 // Help pages are dark in every theme; their scroll bars should be too.
 const DARK_CONTROLS =
-  '<style>:root { color-scheme: dark; scrollbar-width: thin; scrollbar-color: #30363d transparent }</style>'
+  '<style>:root { color-scheme: dark; scrollbar-width: thin; scrollbar-color: #30363d #0f1117 }</style>'
 
 export function DocView({ view: { topic, pkg, html, examples }, open }: { view: ViewOf<'doc'>; open: OpenView }) {
   const title = (

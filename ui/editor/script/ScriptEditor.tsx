@@ -37,7 +37,7 @@ export function ScriptEditor() {
     editor.current = created
     bindKeys(created)
     wireCompletion(created, completer)
-    showTabs(created, completer)
+    showTabs(created, (isTyped) => (isTyped ? completer.query() : completer.close()))
     return () => created.dispose()
   }, [completer])
 

@@ -1,5 +1,4 @@
 import { editor as monaco, Range } from 'monaco-editor/editor/editor.api'
-import type { Completer } from '../completion/completer'
 import { type EditorTab, useEditorStore } from '../store'
 import { type Editor, showModel } from './monaco'
 import { minimalEdit } from './text-edit'
@@ -24,17 +23,26 @@ function replaceText(model: monaco.ITextModel, content: string) {
   model.pushStackElement()
 }
 
+/** One edit at the one cursor, unlike an undo, an indented block or a moved line. */
+function isTyping(editor: Editor, { changes, isUndoing, isRedoing }: monaco.IModelContentChangedEvent): boolean {
+  const [change] = changes
+  const selection = editor.getSelection()
+  if (!change || changes.length > 1 || isUndoing || isRedoing || !selection?.isEmpty()) return false
+  const cursor = editor.getModel()?.getOffsetAt(selection.getPosition()) ?? -1
+  return cursor >= change.rangeOffset && cursor <= change.rangeOffset + change.text.length
+}
+
 /**
  * Shows the store's active tab in the editor, with a text model per tab, and keeps models and store in step until
- * the editor is disposed. The user's edits ask for completion; text from elsewhere ends it.
+ * the editor is disposed. `onChange` hears of every change of the shown text, and whether the user typed it.
  */
-export function showTabs(editor: Editor, completer: Completer): void {
+export function showTabs(editor: Editor, onChange: (isTyped: boolean) => void): void {
   const documents = new Map<string, TabDocument>()
   let shown: TabDocument | null = null
   let suppressed = false
 
   function takeOver(document: TabDocument, content: string) {
-    if (document === shown) completer.close()
+    if (document === shown) onChange(false)
     suppressed = true
     document.exchanged = content
     replaceText(document.model, content)
@@ -63,11 +71,11 @@ export function showTabs(editor: Editor, completer: Completer): void {
     if (externalContentUpdate) useEditorStore.setState({ externalContentUpdate: null })
   }
 
-  editor.onDidChangeModelContent(() => {
+  editor.onDidChangeModelContent((event) => {
     if (suppressed || !shown) return
     shown.exchanged = shown.model.getValue(undefined, true)
     useEditorStore.getState().updateTabContent(shown.tabId, shown.exchanged)
-    completer.query()
+    onChange(isTyping(editor, event))
   })
 
   followStore()

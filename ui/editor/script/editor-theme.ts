@@ -19,6 +19,7 @@ export function completeTheme({ editorThemeDef, swatches, palette }: ThemeDefini
       'editorBracketMatch.border': `${accent}00`,
       'editor.findMatchBackground': `${accent}60`,
       'editor.findMatchHighlightBackground': `${accent}30`,
+      'editor.rangeHighlightBackground': `${accent}15`,
       'editorWidget.background': panel,
       'editorWidget.foreground': foreground,
       'editorWidget.border': line,

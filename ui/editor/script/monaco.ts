@@ -20,7 +20,6 @@ import { R_CONFIGURATION, R_GRAMMAR } from './r-language'
 export type Editor = editor.IStandaloneCodeEditor
 
 const LONG_SCRIPT_LINES = 5000
-const WRAP_DELAY_MS = 50
 const FONT = '"JetBrains Mono Variable"'
 
 globalThis.MonacoEnvironment = { getWorker: () => new EditorWorker() }
@@ -42,6 +41,7 @@ const OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   lineHeight: 1.54,
   minimap: { enabled: false },
   lineNumbers: 'on',
+  renderFinalNewline: 'on',
   lineNumbersMinChars: 4,
   lineDecorationsWidth: 16,
   folding: false,
@@ -75,14 +75,20 @@ export function createEditor(frame: HTMLElement): Editor {
 }
 
 /**
- * Pairing brackets and wrapping lines each go through the whole text at once. So that a long script doesn't freeze
- * the window, it does without the first and gets the second a moment after it is shown.
+ * Pairing brackets and wrapping lines each go through the whole text at once, wrapping at every change of width too.
+ * A long script does without both, so that it doesn't freeze the window.
  */
 export function showModel(target: Editor, model: editor.ITextModel): void {
   const isLong = model.getLineCount() > LONG_SCRIPT_LINES
-  target.updateOptions({ matchBrackets: isLong ? 'never' : 'always', wordWrap: isLong ? 'off' : 'on' })
+  // Wrapping is off while the models change, since the one that leaves may be long too.
+  target.updateOptions({
+    wordWrap: 'off',
+    matchBrackets: isLong ? 'never' : 'always',
+    // Anything but "always" looks for the bracket's partner first.
+    autoClosingBrackets: isLong ? 'always' : 'languageDefined',
+  })
   // Second, because a change of the editor's options resets those of a new model.
   model.updateOptions({ bracketColorizationOptions: { enabled: !isLong, independentColorPoolPerBracketType: false } })
   target.setModel(model)
-  if (isLong) setTimeout(() => target.updateOptions({ wordWrap: 'on' }), WRAP_DELAY_MS)
+  if (!isLong) target.updateOptions({ wordWrap: 'on' })
 }

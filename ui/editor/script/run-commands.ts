@@ -5,7 +5,7 @@ import { useEditorStore } from '../store'
 import type { Editor } from './monaco'
 import { findChunkEnd, firstFilledLine } from './statement'
 
-async function runRange(model: monaco.ITextModel, range: Range) {
+async function executeCode(model: monaco.ITextModel, range: Range) {
   // R's parser stumbles over carriage returns.
   const code = model.getValueInRange(range, monaco.EndOfLinePreference.LF).trim()
   if (code) await runCode(code)
@@ -28,7 +28,7 @@ export async function runCurrentLine(editor: Editor): Promise<void> {
   if (model.getLineContent(start).trim() === '') return moveTo(editor, firstFilledLine(model, start))
 
   const end = findChunkEnd(model, start)
-  await runRange(model, wholeLines(model, start, end))
+  await executeCode(model, wholeLines(model, start, end))
   // Whoever has typed on or gone elsewhere during the run keeps the cursor.
   if (editor.getModel() === model && editor.getPosition()?.equals(cursor)) {
     moveTo(editor, Math.min(end + 1, model.getLineCount()))
@@ -40,12 +40,12 @@ export async function runSelection(editor: Editor): Promise<void> {
   const selection = editor.getSelection()
   if (!model || !selection) return
   const line = selection.startLineNumber
-  await runRange(model, selection.isEmpty() ? wholeLines(model, line, line) : selection)
+  await executeCode(model, selection.isEmpty() ? wholeLines(model, line, line) : selection)
 }
 
 export async function runAll(editor: Editor): Promise<void> {
   const model = editor.getModel()
-  if (model) await runRange(model, model.getFullModelRange())
+  if (model) await executeCode(model, model.getFullModelRange())
 }
 
 /** A script is saved to its file, a function to the R session. */

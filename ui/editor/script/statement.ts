@@ -1,7 +1,7 @@
 /** A text by its lines, counted from 1. The editor's text models are of this shape. */
 export type Lines = { getLineCount(): number; getLineContent(line: number): string }
 
-const CONTINUATION = /([-+*/^~,<>!]|[<>!]=|&&|\|\||%[^%\s]*%)$/
+const needsContinuation = (code: string) => /([-+*/^~,<>!]|[<>!]=|&&|\|\||%[^%\s]*%)$/.test(code)
 
 type Nesting = { depth: number; quote: string | null }
 
@@ -30,7 +30,7 @@ export function findChunkEnd(lines: Lines, start: number): number {
     nesting = read
     const code = read.code.trimEnd()
     // A blank or comment line inside a pipe leaves the pipe open.
-    if (code) continues = CONTINUATION.test(code)
+    if (code) continues = needsContinuation(code)
     if (!nesting.quote && nesting.depth <= 0 && !continues) return line
   }
   return last

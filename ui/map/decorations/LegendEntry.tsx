@@ -4,7 +4,7 @@ import { colorAt, cssGradient, paletteColors, RGB_STRIPES, rampColors, scaleColo
 import type { RasterLayerInfo } from '@/styling/raster-layers'
 import { activeBand, rasterCategories } from '@/styling/raster-symbology'
 import { shortNumber } from '@/styling/short-number'
-import { type ColorBinding, getColumnInfo, type LayerSymbology } from '@/styling/symbology'
+import { type ColorBinding, type ColumnInfo, getColumnInfo, type LayerSymbology } from '@/styling/symbology'
 import type { LegendSettings } from '../model/decorations'
 import { type DrawnFamily, drawnFamily } from '../model/families'
 import type { SpatialLayer } from '../model/types'
@@ -77,12 +77,14 @@ const SWATCHES: Record<DrawnFamily, (sym: LayerSymbology) => CSSProperties> = {
   },
 }
 
-function BindingKey({ layer, binding, settings }: WithSettings & { layer: SpatialLayer; binding: ColorBinding }) {
-  const info = getColumnInfo(layer.geojson.features, binding.column)
-  if (binding.type === 'numeric') {
-    const range = info.type === 'numeric' && { min: info.min, max: info.max }
-    return <Ramp name={binding.column} colors={scaleColors(binding.scale)} settings={settings} {...range} />
-  }
+type BindingProps = WithSettings & { binding: ColorBinding; info: ColumnInfo }
+
+function NumericRamp({ binding, info, settings }: BindingProps) {
+  const range = info.type === 'numeric' && { min: info.min, max: info.max }
+  return <Ramp name={binding.column} colors={scaleColors(binding.scale)} settings={settings} {...range} />
+}
+
+function CategoricalDots({ binding, info, settings }: BindingProps) {
   const palette = paletteColors(binding.scale)
   const categories = info.type === 'categorical' ? info.categories : []
   const items = categories.map((label, i) => ({ label, color: colorAt(palette, i) }))
@@ -94,22 +96,24 @@ function BindingKey({ layer, binding, settings }: WithSettings & { layer: Spatia
   )
 }
 
-function VectorKey({ layer, settings }: WithSettings & { layer: SpatialLayer }) {
-  const sym = drawnSymbology(layer)
-  const binding = sym.fillColorBinding ?? sym.borderColorBinding
-  if (binding) return <BindingKey layer={layer} binding={binding} settings={settings} />
+function FixedSwatch({ family, sym }: { family: DrawnFamily; sym: LayerSymbology }) {
   return (
     <div className="flex items-center gap-2">
-      <i
-        className="flex-none"
-        style={{ background: sym.fillColor, ...SWATCHES[drawnFamily(layer.geometryType)](sym) }}
-      />
+      <i className="flex-none" style={{ background: sym.fillColor, ...SWATCHES[family](sym) }} />
       <Note text="Fixed color" />
     </div>
   )
 }
 
-function RasterKey({ raster, settings }: WithSettings & { raster: RasterLayerInfo }) {
+function VectorLegend({ layer, settings }: WithSettings & { layer: SpatialLayer }) {
+  const sym = drawnSymbology(layer)
+  const binding = sym.fillColorBinding ?? sym.borderColorBinding
+  if (!binding) return <FixedSwatch family={drawnFamily(layer.geometryType)} sym={sym} />
+  const Key = binding.type === 'numeric' ? NumericRamp : CategoricalDots
+  return <Key binding={binding} info={getColumnInfo(layer.geojson.features, binding.column)} settings={settings} />
+}
+
+function RasterLegend({ raster, settings }: WithSettings & { raster: RasterLayerInfo }) {
   const { symbology, meta, stretchRange } = raster
   if (symbology.mode === 'rgb') {
     const names = symbology.bands.map((band) => meta.bands[band - 1]?.name ?? `band ${band}`)
@@ -142,9 +146,9 @@ export const LegendEntry = memo(function LegendEntry({ layer, settings }: WithSe
         {layer.name}
       </h4>
       {layer.raster ? (
-        <RasterKey raster={layer.raster} settings={settings} />
+        <RasterLegend raster={layer.raster} settings={settings} />
       ) : (
-        <VectorKey layer={layer} settings={settings} />
+        <VectorLegend layer={layer} settings={settings} />
       )}
     </li>
   )

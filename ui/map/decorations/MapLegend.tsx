@@ -18,15 +18,17 @@ export function MapLegend() {
   const { bgColor, bgOpacity, showBorder, borderWidth, borderColor, borderRadius, maxWidth, maxHeight } = settings
   const border = showBorder ? `${borderWidth}px solid ${borderColor}` : undefined
   const background = isCompleteColor(bgColor) ? hexWithOpacity(bgColor, bgOpacity) : undefined
+  // In a low map the entries scroll sooner, or the title would be cut off.
+  const placement = { ...overlayStyle(settings), maxHeight: `calc(100% - ${settings.offsetY}px - 0.5rem)` }
   return (
     <section
       aria-label="Legend"
-      className="min-w-32 overflow-hidden leading-snug"
-      style={{ ...overlayStyle(settings), maxWidth, background, border, borderRadius, color: inkOn(settings) }}
+      className="flex min-w-32 flex-col overflow-hidden leading-snug"
+      style={{ ...placement, maxWidth, background, border, borderRadius, color: inkOn(settings) }}
     >
       {settings.showTitle && (
         <h3
-          className="truncate px-2.5 py-1.5 font-semibold text-current/60 uppercase tracking-wide"
+          className="flex-none truncate px-2.5 py-1.5 font-semibold text-current/60 uppercase tracking-wide"
           style={{ fontSize: settings.titleSize, borderBottom: border ?? '1px solid rgba(255,255,255,0.08)' }}
         >
           {settings.title}

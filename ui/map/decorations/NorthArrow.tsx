@@ -4,6 +4,9 @@ import { useSpatialStore } from '../model/spatial-store'
 
 const DART = '12,3 19,30 12,22 5,30'
 
+/** A light hairline, without which the dark parts vanish on a dark map. */
+const RIM = 'drop-shadow(0 0 0.8px white) drop-shadow(0 0 0.8px white)'
+
 const BODIES: Partial<Record<NorthArrowStyle, (primary: string, secondary: string) => ReactNode>> = {
   split: (primary, secondary) => (
     <>
@@ -55,7 +58,7 @@ export function NorthArrow() {
       className="pointer-events-none"
       style={{ ...overlayStyle(settings), opacity }}
     >
-      {renderArrowBody(style, primaryColor, secondaryColor)}
+      <g style={{ filter: RIM }}>{renderArrowBody(style, primaryColor, secondaryColor)}</g>
       {showLabel && (
         <text
           x={12}

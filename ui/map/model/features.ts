@@ -18,6 +18,10 @@ export function layerGeometryType(listed: string | null | undefined, features: r
   return !listed || /^GEOMETRY(COLLECTION)?$/i.test(listed) ? inferGeometryType(features) : listed
 }
 
+/** A feature's names and values, without those that a project database keeps for itself. */
+export const userAttributes = (feature: LayerFeature | undefined) =>
+  Object.entries<unknown>(feature?.properties ?? {}).filter(([name]) => !name.startsWith('_tvik_'))
+
 /** False for projected coordinates that came without a CRS. Longitudes may run from 0 to 360. */
 export function liesOnEarth(features: readonly LayerFeature[]): boolean {
   const [west, south, east, north] = computeBbox(features) ?? [0, 0, 0, 0]

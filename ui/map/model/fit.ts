@@ -7,7 +7,7 @@ import type { Bbox, SpatialLayer } from './types'
 export function fitAllBbox(layers: readonly SpatialLayer[], selections: Selections): Bbox | null {
   const boxOf = (layer: SpatialLayer) => {
     const selected = selections[layerKey(layer)]?.map((index) => featureFor(layer, index)) ?? []
-    return declaredBbox(layer) ?? computeBbox(selected.length > 0 ? selected : layer.geojson.features)
+    return computeBbox(selected) ?? unionBbox([declaredBbox(layer), computeBbox(layer.geojson.features)])
   }
   return unionBbox(layers.filter((layer) => layer.visible).map(boxOf))
 }

@@ -29,10 +29,17 @@ export function queryRendered(
 export type VectorHit = { layer: SpatialLayer; indices: number[] }
 
 /** The ids of the features under a pixel, ascending, per layer in list order. */
-export function collectVectorHits(map: MapLibreMap, layers: readonly SpatialLayer[], point: PixelPoint): VectorHit[] {
+export function collectVectorHits(
+  map: MapLibreMap,
+  layers: readonly SpatialLayer[],
+  point: PixelPoint,
+  tolerance = HIT_TOLERANCE_PX,
+): VectorHit[] {
   return layers.filter(isVisibleVector).flatMap((layer) => {
     const mapLayerIds = HIT_SUFFIXES.map((suffix) => `${layer.id}-${suffix}`)
-    const ids = queryRendered(map, mapLayerIds, point).flatMap(({ id }) => (typeof id === 'number' ? [id] : []))
+    const ids = queryRendered(map, mapLayerIds, point, tolerance).flatMap(({ id }) =>
+      typeof id === 'number' ? [id] : [],
+    )
     return ids.length > 0 ? [{ layer, indices: [...new Set(ids)].sort((a, b) => a - b) }] : []
   })
 }

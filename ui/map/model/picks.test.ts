@@ -67,6 +67,13 @@ test('boxes', () => {
   expect(fitAllBbox(layers, { 'a::.GlobalEnv': [1, 99] })).toEqual([3, 0, 5, 0])
 })
 
+test('a database layer is fitted whole, whichever of its features are loaded', () => {
+  const source = { handle: 'h', name: 'pts', geometryColumn: 'geometry', pkColumn: 'key', crs: null }
+  const layer = pointLayer([2, 11], { envName: '', tileSource: { ...source, fullBbox: [0, -5, 10, 5] } })
+  expect(fitAllBbox([layer], {})).toEqual([0, -5, 11, 5])
+  expect(fitAllBbox([layer], { 'pts::': [0] })).toEqual([2, 0, 2, 0])
+})
+
 test.each([
   ['COMPOUNDCURVE', [square], 'COMPOUNDCURVE'],
   ['GEOMETRY', [null, square, collection], 'POLYGON,POINT'],

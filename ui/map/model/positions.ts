@@ -59,14 +59,11 @@ export function featuresBbox(features: MaybeFeatures, minSpan = MIN_SPAN): Bbox 
   return box && padBbox(box, minSpan)
 }
 
-/** The extent of a layer that has no features to measure: a raster, or a database layer before its first tile. */
-export function declaredBbox(layer: SpatialLayer): Bbox | null {
-  if (layer.raster) return layer.raster.bounds
-  return layer.geojson.features.length === 0 ? (layer.tileSource?.fullBbox ?? null) : null
-}
+/** The extent of a layer whose features don't tell it: a raster has none, a database layer only those in view. */
+export const declaredBbox = (layer: SpatialLayer) => layer.raster?.bounds ?? layer.tileSource?.fullBbox ?? null
 
 export function layerExtentBbox(layer: SpatialLayer, minSpan = MIN_SPAN): Bbox | null {
-  return declaredBbox(layer) ?? featuresBbox(layer.geojson.features, minSpan)
+  return unionBbox([declaredBbox(layer), featuresBbox(layer.geojson.features, minSpan)])
 }
 
 export function bboxContains([west, south, east, north]: Bbox, lng: number, lat: number): boolean {

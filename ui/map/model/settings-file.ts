@@ -60,20 +60,9 @@ export function readSpatialSettings(stored: JsonObject): SpatialSettingsRecord {
 
 export const loadSpatialSettings = async () => readSpatialSettings(await file.read())
 
-/** Writes the whole file; what isn't given is taken from the settings store. */
-export function saveSpatialSettings(
-  mode?: ExtentMode,
-  userExtent?: Extent,
-  snapSettings?: SnapSettings,
-  showAttributePopup?: boolean,
-): Promise<void> {
-  const current = useSpatialSettingsStore.getState()
-  return file.write({
-    initialExtentMode: mode ?? current.initialExtentMode,
-    userExtent: userExtent ?? current.userExtent,
-    snapSettings: snapSettings ?? current.snapSettings,
-    showAttributePopup: showAttributePopup ?? current.showAttributePopup,
-    calcCrs: current.calcCrs,
-    defaultCrs: current.defaultCrs,
-  })
+/** Writes the whole file, as the settings store has it now. */
+export function saveSpatialSettings(): Promise<void> {
+  const { initialExtentMode, userExtent, snapSettings, showAttributePopup, calcCrs, defaultCrs } =
+    useSpatialSettingsStore.getState()
+  return file.write({ initialExtentMode, userExtent, snapSettings, showAttributePopup, calcCrs, defaultCrs })
 }

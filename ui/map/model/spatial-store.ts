@@ -28,6 +28,7 @@ import {
   type StagedEdits,
   stageEdit,
   withGroup,
+  withoutEdits,
   withoutGeometryEdit,
 } from './staged-edits'
 import type {
@@ -95,7 +96,6 @@ type FeatureActions = {
   updateLayerFeature(layerId: string, featureIndex: number, geometry: Geometry | null): void
   /** With `row`, features without geometry fill any gap before it, so that positions stay R's rows. */
   appendLayerFeature(layerId: string, geometry: Geometry | null, row?: number): void
-  removeLayerFeatures(layerId: string, indices: readonly number[]): void
   replaceLayerFeatures(layerId: string, features: readonly LayerFeature[]): void
   /** Rows of an object were deleted or moved: the features of all its layers and its staged edits follow. */
   remapRows(change: RowChange): void
@@ -199,10 +199,6 @@ const featureActions: FeatureActions = {
       const gap = Array.from({ length: position - features.length }, () => blankFeature(null))
       return [...features, ...gap].toSpliced(position, 1, blankFeature(geometry))
     }),
-  removeLayerFeatures(id, indices) {
-    const removed = new Set(indices)
-    changeFeatures(id, (features) => features.filter((_, position) => !removed.has(position)))
-  },
   replaceLayerFeatures: (id, features) => changeFeatures(id, () => features),
   remapRows(change) {
     const follows = (layer: SpatialLayer) => isMemoryLayer(layer) && showsObject(layer, change)
@@ -259,12 +255,7 @@ const stagingActions: StagingActions = {
     const edits = state.pendingGeometryEdits[key]
     if (!edits) return
     const layerId = state.pendingEditMeta[key]?.layerId
-    const revert: LayerChange = (layer) =>
-      [...geometryEditsByRow(edits).values()].reduce(
-        (reverted, edit) => withGeometryById(reverted, edit.rowId, edit.originalGeometry),
-        layer,
-      )
-    set({ ...withGroup(state, key, []), layers: changed(layerId, revert) })
+    set({ ...withGroup(state, key, []), layers: changed(layerId, (layer) => withoutEdits(layer, edits)) })
     if (layerId && getLayer(layerId)?.tileSource) state.bumpTileCacheVersion(layerId)
   },
 }

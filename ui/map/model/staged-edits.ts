@@ -1,5 +1,6 @@
 import type { RowChange } from '@/dataviewer/row-changes'
-import type { PendingEdit, PendingEditMeta } from './types'
+import { withGeometryById } from './layers'
+import type { PendingEdit, PendingEditMeta, SpatialLayer } from './types'
 
 /** The edits that wait to be saved, grouped per layer or, without a layer, per R object. */
 export type StagedEdits = {
@@ -16,6 +17,13 @@ export const withoutGeometryEdit = (edits: readonly PendingEdit[], rowId: number
 
 export function geometryEditsByRow(edits: readonly PendingEdit[] = []): Map<number, PendingEdit> {
   return new Map(edits.filter(isGeometryEdit).map((edit) => [edit.rowId, edit]))
+}
+
+/** The layer with the geometries that its rows had before these edits. */
+export function withoutEdits(layer: SpatialLayer, edits: readonly PendingEdit[] = []): SpatialLayer {
+  return edits
+    .filter(isGeometryEdit)
+    .reduce((was, edit) => withGeometryById(was, edit.rowId, edit.originalGeometry), layer)
 }
 
 /** Replaces a group's edits; a group without edits ceases to exist. */

@@ -63,8 +63,6 @@ export type PendingEdit = {
   geometry?: Geometry
   /** The row's geometry before its first staged edit. */
   originalGeometry: Geometry | null
-  /** For an object without a layer: the row as R wrote it when the edit was staged, to recognise it by. */
-  originalWkt?: string
 }
 
 /** What a group of staged edits belongs to. */

@@ -3,6 +3,7 @@ import { rClient } from '@/core/r/client'
 import { errorMessage } from '@/core/r/errors'
 import { onEvaluated } from '@/core/r/run'
 import { isGeomColumn } from '@/dataviewer/column-types'
+import { userAttributes } from '../model/features'
 import { type IdentifyState, type IdentifyTarget, targetKey } from '../model/identify-store'
 import { featureFor, layerAccessPath } from '../model/layers'
 import { getLayer, useSpatialStore } from '../model/spatial-store'
@@ -25,22 +26,17 @@ const R_TYPES: Record<string, string> = { number: 'numeric', boolean: 'logical',
 function ownFields(layer: SpatialLayer, key: number): IdentifyField[] {
   const feature = featureFor(layer, key)
   if (!feature) throw new Error('This feature is no longer in view.')
-  return Object.entries(feature.properties ?? {})
-    .filter(([name]) => !name.startsWith('_tvik_'))
-    .map(([name, value]) => ({
-      name,
-      type: R_TYPES[typeof value] ?? 'unknown',
-      value: value === null || typeof value === 'string' ? value : JSON.stringify(value),
-    }))
+  return userAttributes(feature).map(([name, value]) => ({
+    name,
+    type: R_TYPES[typeof value] ?? 'unknown',
+    value: value === null || typeof value === 'string' ? value : JSON.stringify(value),
+  }))
 }
 
 async function readRow(layer: SpatialLayer, row: number): Promise<IdentifyField[]> {
   if ((await refreshLayer(layer.id)) === 'refused') throw new Error(refusalText(layer))
   // A bare geometry column is no table, and R would say so.
-  const hasAttributes = getLayer(layer.id)?.geojson.features.some(
-    ({ properties }) => Object.keys(properties ?? {}).length,
-  )
-  if (!hasAttributes) return []
+  if (!getLayer(layer.id)?.geojson.features.some((feature) => userAttributes(feature).length > 0)) return []
   const reply = await rClient.getObjectDataFrame(layer.name, layer.envName, layerAccessPath(layer), row, 1)
   if (!reply.success) throw new Error(reply.error || 'Failed to read row')
   return reply.columns

@@ -1,4 +1,4 @@
-import { ChevronDown, Eye, EyeOff, GripVertical, Trash2, Type } from 'lucide-react'
+import { ChevronDown, Eye, EyeOff, GripVertical, Layers, Trash2, Type } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
 import { Button } from '@/core/components/Button'
 import { ConfirmDialog } from '@/core/components/ConfirmDialog'
@@ -11,6 +11,8 @@ import { moveLayerId } from '../model/layers'
 import { useSpatialStore } from '../model/spatial-store'
 import type { SpatialLayer } from '../model/types'
 import { removeFromMap } from '../remove-layer'
+import { refreshLayer } from '../stale-layers'
+import { WideOnly } from './EditButtons'
 import { LayerPreview } from './LayerPreview'
 
 const spatial = () => useSpatialStore.getState()
@@ -107,7 +109,7 @@ function LayerRows({
 }: RowActions & { layers: readonly SpatialLayer[]; onRemove(id: string): void }) {
   const [dropTarget, setDropTarget] = useState<string | null>(null)
 
-  const drag = (press: MouseEvent, dragged: string) => {
+  const handleLayerDragStart = (press: MouseEvent, dragged: string) => {
     let target: string | null = null
     startDrag(press, {
       cursor: 'grabbing',
@@ -127,7 +129,7 @@ function LayerRows({
       key={layer.id}
       layer={layer}
       isDropTarget={dropTarget === layer.id}
-      onGripPress={(press) => drag(press, layer.id)}
+      onGripPress={(press) => handleLayerDragStart(press, layer.id)}
       onGripKey={({ key }) => moveLayer(layer.id, { ArrowUp: layers[i - 1], ArrowDown: layers[i + 1] }[key]?.id)}
       {...actions}
     />
@@ -142,11 +144,13 @@ export function ContentsList({ layers, onSymbology, onLabels }: RowActions & { l
   const askedCount = useStagedCount(askedId)
   useDismiss(block, () => setOpen(false), isOpen && askedId === null)
 
-  const closingFirst = (open: (layerId: string) => void) => (layerId: string) => {
+  const openingDialog = (open: (layerId: string) => void) => (layerId: string) => {
     setOpen(false)
+    // The column to style by may have been computed a moment ago.
+    void refreshLayer(layerId)
     open(layerId)
   }
-  const remove = (id: string) => (spatial().pendingGeometryEdits[id] ? setAskedId(id) : removeFromMap(id))
+  const handleRemoveLayer = (id: string) => (spatial().pendingGeometryEdits[id] ? setAskedId(id) : removeFromMap(id))
   const discardAndRemove = () => {
     if (askedId) removeFromMap(askedId)
     setAskedId(null)
@@ -162,8 +166,9 @@ export function ContentsList({ layers, onSymbology, onLabels }: RowActions & { l
           className="aria-expanded:text-fg"
           onClick={() => setOpen(!isOpen)}
         >
-          <ChevronDown className={cn(isOpen && 'rotate-180')} />
-          Contents ({layers.length})
+          <ChevronDown className={cn('@max-xl:hidden', isOpen && 'rotate-180')} />
+          <Layers className="@xl:hidden" />
+          <WideOnly>Contents</WideOnly> ({layers.length})
         </Button>
       </Tooltip>
       {isOpen && (
@@ -173,9 +178,9 @@ export function ContentsList({ layers, onSymbology, onLabels }: RowActions & { l
         >
           <LayerRows
             layers={layers}
-            onSymbology={closingFirst(onSymbology)}
-            onLabels={closingFirst(onLabels)}
-            onRemove={remove}
+            onSymbology={openingDialog(onSymbology)}
+            onLabels={openingDialog(onLabels)}
+            onRemove={handleRemoveLayer}
           />
         </ul>
       )}

@@ -3,10 +3,12 @@ import { useState } from 'react'
 import { Button } from '@/core/components/Button'
 import { Tooltip } from '@/core/components/Tooltip'
 import { type PendingEditGroup, usePendingEditGroups } from '@/editing/pending-groups'
+import { Divider } from '@/editing/ribbon/controls'
 import { SaveEditsDialog } from '@/editing/SaveEditsDialog'
 import { useGeometryEditStore } from '@/editing/store'
 
-export const Divider = () => <span className="mx-1 h-4 w-px flex-none bg-line" />
+/** A word that gives way to its button's icon in a narrow panel. */
+export const WideOnly = ({ children }: { children: string }) => <span className="@max-xl:sr-only">{children}</span>
 
 function toggleEditMode(): void {
   const { isEditMode, setEditMode, setActiveTool } = useGeometryEditStore.getState()
@@ -26,7 +28,7 @@ export function EditModeButton() {
         onClick={toggleEditMode}
       >
         <Pencil />
-        {isEditMode ? 'Editing' : 'Edit'}
+        <span className="@max-md:sr-only">{isEditMode ? 'Editing' : 'Edit'}</span>
       </Button>
     </Tooltip>
   )
@@ -47,7 +49,7 @@ export function SaveEditsButton() {
           <Tooltip text={`Unsaved edits: ${summary} — click to save or discard per object`}>
             <Button variant="ghost" size="xs" className="text-success hover:text-success" onClick={() => setOpen(true)}>
               <Save />
-              Save Edits ({total})
+              <WideOnly>Save Edits</WideOnly> ({total})
             </Button>
           </Tooltip>
         </>

@@ -3,6 +3,7 @@ import { type RefObject, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { IconButton } from '@/core/components/IconButton'
 import { PanelHeader } from '@/core/components/Panel'
+import { Divider } from '@/editing/ribbon/controls'
 import { SessionManagerDropdown } from '@/editing/SessionManagerDropdown'
 import { useGeometryEditStore } from '@/editing/store'
 import { ExportDropdown } from '@/export/ExportDropdown'
@@ -13,13 +14,16 @@ import { SymbologyDialog } from '@/styling/SymbologyDialog'
 import { listedLayers } from '../model/session-layers'
 import { useSpatialStore } from '../model/spatial-store'
 import { ContentsList } from './ContentsList'
-import { Divider, EditModeButton, SaveEditsButton } from './EditButtons'
+import { EditModeButton, SaveEditsButton } from './EditButtons'
 import { MapSettingsMenu } from './MapSettingsMenu'
 import { SelectTool } from './SelectTool'
 
 const openAddFeatures = () => useSpatialStore.getState().setAddFeaturesDialogOpen(true)
 
-/** The bar above the map, and the styling dialogs that it opens. It wraps where the panel is narrow. */
+/**
+ * The bar above the map, and the styling dialogs that it opens. Its height follows from the panel's width alone:
+ * a button that comes or a name that grows must not shift the map under the pointer.
+ */
 export function SpatialRibbon({ mapContainerRef }: { mapContainerRef: RefObject<HTMLElement | null> }) {
   const allLayers = useSpatialStore((spatial) => spatial.layers)
   const layers = useGeometryEditStore(useShallow((editing) => listedLayers(allLayers, editing)))
@@ -31,7 +35,7 @@ export function SpatialRibbon({ mapContainerRef }: { mapContainerRef: RefObject<
   const stylesRaster = allLayers.find(({ id }) => id === symbologyId)?.kind === 'raster'
 
   return (
-    <PanelHeader className="relative h-auto min-h-8 flex-wrap py-0.75 pl-1.5">
+    <PanelHeader className="@container relative z-10 h-auto min-h-8 flex-wrap py-0.75 pl-1.5">
       <IconButton icon={Plus} label="Add Features" large onClick={openAddFeatures} />
       <SelectTool />
       <IconButton icon={MapIcon} label="Change basemap" onClick={() => setBasemapOpen(true)} />
@@ -43,7 +47,7 @@ export function SpatialRibbon({ mapContainerRef }: { mapContainerRef: RefObject<
           <ContentsList layers={layers} onSymbology={setSymbologyId} onLabels={setLabelsId} />
         </>
       )}
-      <div className="ml-auto flex min-w-0 items-center gap-0.5">
+      <div className="flex min-w-0 grow @max-sm:basis-full basis-0 items-center justify-end gap-0.5">
         <ExportDropdown mapContainerRef={mapContainerRef} />
         <MapSettingsMenu />
         {hasSessions && (

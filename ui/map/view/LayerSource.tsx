@@ -1,34 +1,49 @@
 import { Layer, Source, useMap } from '@vis.gl/react-maplibre'
-import type { GeoJSONSource } from 'maplibre-gl'
+import type { GeoJSONSource, LayerSpecification } from 'maplibre-gl'
 import { memo, useEffect, useLayoutEffect, useMemo } from 'react'
 import { rClient } from '@/core/r/client'
 import { useSessionStore } from '@/core/stores/session'
 import { type RasterLayerInfo, rasterTileUrl } from '@/styling/raster-layers'
-import { EMPTY_FEATURE_COLLECTION, type SpatialLayer } from '../model/types'
-import { layerStyle, rasterLayerStyle } from './layer-style'
+import { EMPTY_FEATURE_COLLECTION, type LayerFeatures, type SpatialLayer } from '../model/types'
+import { labelPoints } from './label-points'
+import { labelSourceId, layerStyle, rasterLayerStyle } from './layer-style'
 import { updatePointIcon } from './point-icons'
 import { showFeatures } from './source-data'
 
+type SourceProps = { id: string; geojson: LayerFeatures }
+
 /** Rendered whenever its source is, so it also fills a source that was made anew with the style. */
-function SourceData({ layer }: { layer: SpatialLayer }) {
+function SourceData({ id, geojson }: SourceProps) {
   const map = useMap().current?.getMap()
   useLayoutEffect(() => {
-    const source = map?.getSource<GeoJSONSource>(layer.id)
-    if (source) showFeatures(source, layer.geojson)
+    const source = map?.getSource<GeoJSONSource>(id)
+    if (source) showFeatures(source, geojson)
   })
-  useEffect(() => map && updatePointIcon(map, layer), [map, layer])
   return null
 }
 
-function VectorSource({ layer }: { layer: SpatialLayer }) {
-  const elements = useMemo(() => layerStyle(layer), [layer])
+function FeatureSource({ id, geojson, elements }: SourceProps & { elements: LayerSpecification[] }) {
   return (
-    <Source id={layer.id} type="geojson" data={EMPTY_FEATURE_COLLECTION} tolerance={0.5} buffer={64}>
-      <SourceData layer={layer} />
-      {elements.map((element) => (
-        <Layer key={element.id} {...element} />
-      ))}
+    <Source id={id} type="geojson" data={EMPTY_FEATURE_COLLECTION} tolerance={0.5} buffer={64}>
+      <SourceData id={id} geojson={geojson} />
+      {elements.map(
+        (element) => 'source' in element && element.source === id && <Layer key={element.id} {...element} />,
+      )}
     </Source>
+  )
+}
+
+function VectorSource({ layer }: { layer: SpatialLayer }) {
+  const map = useMap().current?.getMap()
+  const elements = useMemo(() => layerStyle(layer), [layer])
+  const hasLabelPoints = elements.some((element) => 'source' in element && element.source === labelSourceId(layer.id))
+  const points = useMemo(() => hasLabelPoints && labelPoints(layer.geojson), [hasLabelPoints, layer.geojson])
+  useEffect(() => map && updatePointIcon(map, layer), [map, layer])
+  return (
+    <>
+      <FeatureSource id={layer.id} geojson={layer.geojson} elements={elements} />
+      {points && <FeatureSource id={labelSourceId(layer.id)} geojson={points} elements={elements} />}
+    </>
   )
 }
 

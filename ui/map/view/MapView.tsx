@@ -15,13 +15,15 @@ import { EMPTY_STYLE } from '@/styling/basemaps'
 import { displayedLayers } from '../model/session-layers'
 import { useSpatialStore } from '../model/spatial-store'
 import type { SpatialLayer } from '../model/types'
+import { transformRequest } from './basemap-requests'
 import { bindCamera, serveFitRequests, wantedView } from './camera'
 import { LayerSource } from './LayerSource'
+import { NoLayersHint } from './NoLayersHint'
 import { providePointIcons } from './point-icons'
 import { SelectionHighlight } from './SelectionHighlight'
 import { SNAP_CURSORS } from './snap-cursors'
 import { restack, underOwnLayers } from './stacking'
-import { transformRequest, useBasemap } from './use-basemap'
+import { useBasemap } from './use-basemap'
 import { usePointerRouting } from './use-pointer-routing'
 
 // The page's content policy allows workers from blobs only.
@@ -62,7 +64,7 @@ export function MapView({ mapRef }: { mapRef: RefObject<MapRef | null> }) {
   const drawCursor = snapKind ? SNAP_CURSORS[snapKind] : (draw.cursor ?? undefined)
 
   useBasemap(map)
-  useEffect(() => (map ? bindCamera(map) : undefined), [map])
+  useEffect(() => (map ? bindCamera(map, initialViewState) : undefined), [map, initialViewState])
   useEffect(() => (map ? serveFitRequests(map) : undefined), [map])
   useEffect(() => (map ? keepStacked(map, layers) : undefined), [map, layers])
 
@@ -87,7 +89,8 @@ export function MapView({ mapRef }: { mapRef: RefObject<MapRef | null> }) {
       fadeDuration={0}
       attributionControl={false}
       dragPan={!isDraggingVertex && selectMode !== 'lasso'}
-      boxZoom={!selectMode}
+      // It would swallow a Shift-click, which makes a rectangle square.
+      boxZoom={!selectMode && !draw.suppressDoubleClickZoom}
       doubleClickZoom={!draw.suppressDoubleClickZoom}
       cursor={selectMode ? 'crosshair' : drawCursor}
       onLoad={({ target }) => {
@@ -103,6 +106,7 @@ export function MapView({ mapRef }: { mapRef: RefObject<MapRef | null> }) {
           <PendingEditsHighlight />
           {isEditing && <DrawingLayer />}
           <SelectionHighlight lassoPoints={lassoPoints} />
+          {allLayers.length === 0 && !isEditing && <NoLayersHint />}
         </>
       )}
     </MapCanvas>

@@ -39,6 +39,8 @@ const ELEMENTS = [
   area('sel-lasso-fill', 'lasso', NOT_YET_SELECTED, 0.12),
   dashes('sel-lasso-line', 'lasso'),
   area('sel-shape-fill', 'sel-shape', SELECTED, 0.25),
+  // The white outline alone is lost on a light map.
+  outline('sel-shape-casing', 'sel-shape', SELECTED, 5, 1),
   outline('sel-shape-line', 'sel-shape', '#ffffff', 2, 0.9),
   ring('sel-point-circle', 'sel-point', SELECTED, 8, 2.5),
   area('sel-pending-fill', 'pending-shape', NOT_YET_SELECTED, 0.15),

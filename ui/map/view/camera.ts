@@ -15,8 +15,8 @@ export const wantedView = (): ViewState =>
   selectActiveSessionViewState(useGeometryEditStore.getState()) ?? useSpatialStore.getState().viewState
 
 /** Writes every move into the stores, and moves the map when their view is replaced. Returns its end. */
-export function bindCamera(map: MapLibreMap): () => void {
-  let shown: ViewState | null = null
+export function bindCamera(map: MapLibreMap, startView: ViewState): () => void {
+  let shown = startView
 
   const report = () => {
     const { lng: longitude, lat: latitude } = map.getCenter()
@@ -31,13 +31,15 @@ export function bindCamera(map: MapLibreMap): () => void {
   const follow = () => {
     // Leaving a project forgets the box, though the view may stay.
     if (wantedView() === shown && useSpatialStore.getState().viewBbox) return
-    const { longitude, latitude, zoom, bearing = 0, pitch = 0 } = wantedView()
     shown = wantedView()
+    const { longitude, latitude, zoom, bearing = 0, pitch = 0 } = shown
     map.jumpTo({ center: [longitude, latitude], zoom, bearing, pitch })
   }
 
   const moves = map.on('move', report)
-  follow()
+  // A map that was moved while it loaded stays where it is.
+  if (wantedView() === startView) report()
+  else follow()
   const ends = [useGeometryEditStore.subscribe(follow), useSpatialStore.subscribe(follow), moves.unsubscribe]
   return () => {
     for (const end of ends) end()

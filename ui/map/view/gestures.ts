@@ -41,14 +41,25 @@ function anchorAt(map: MapLibreMap, place: LngLat): PixelPoint {
   return { x, y }
 }
 
+/** A click also finds the neighbours within reach; the popup starts on the feature that the pointer is really on. */
+function firstPage(map: MapLibreMap, hit: VectorHit | undefined, point: PixelPoint): number {
+  if (!hit) return 0
+  const [exact] = collectVectorHits(map, [hit.layer], point, 0)
+  return Math.max(
+    0,
+    hit.indices.findIndex((index) => exact?.indices.includes(index)),
+  )
+}
+
 export async function identifyAt(map: MapLibreMap, place: LngLat, signal: AbortSignal): Promise<void> {
   const hits = await hitsAt(map, place)
   if (signal.aborted) return
   const { lng, lat } = place.wrap()
   const targets = buildIdentifyTargets(hits, layersNow(), { lng, lat })
   const { openIdentify, closeIdentify } = useIdentifyStore.getState()
-  if (targets.length === 0) closeIdentify()
-  else openIdentify({ targets, index: 0, anchor: anchorAt(map, place), lngLat: { lng, lat } })
+  if (targets.length === 0) return closeIdentify()
+  const anchor = anchorAt(map, place)
+  openIdentify({ targets, index: firstPage(map, hits[0], anchor), anchor, lngLat: { lng, lat } })
 }
 
 export function applyPendingPicks(pending: PendingPicks): void {

@@ -4,7 +4,7 @@ import { DEFAULT_LABEL_SETTINGS } from '@/styling/labels'
 import { numbered, withGeometry } from '../model/layers'
 import { EMPTY_FEATURE_COLLECTION, type SpatialLayer } from '../model/types'
 import { point, pointFeatures, pointLayer } from '../test-layers'
-import { layerStyle } from './layer-style'
+import { labelSourceId, layerStyle } from './layer-style'
 import { featureDiff } from './source-data'
 import { stackingOrder } from './stacking'
 
@@ -37,7 +37,8 @@ test.each<[Partial<SpatialLayer>, string]>([
   const ids = suffixes.split(' ').map((suffix) => `${layer.id}-${suffix}`)
   expect(layers.map(({ id }) => id)).toEqual(ids)
   expect(stackingOrder(layers.toReversed(), [layer.id])).toEqual(ids)
-  const sources = { [layer.id]: { type: 'geojson', data: EMPTY_FEATURE_COLLECTION } } as const
+  const source = { type: 'geojson', data: EMPTY_FEATURE_COLLECTION } as const
+  const sources = { [layer.id]: source, [labelSourceId(layer.id)]: source }
   expect(validateStyleMin({ version: 8, sources, layers })).toEqual([])
 })
 

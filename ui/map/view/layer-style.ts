@@ -11,6 +11,9 @@ const DASH_ARRAYS: Partial<Record<LineDash, number[]>> = { dashed: [6, 3], dotte
 
 export const pointIconId = (layerId: string) => `icon-${layerId}`
 
+/** The labels of polygons are drawn from a source of their own, with one point for each. */
+export const labelSourceId = (layerId: string) => `${layerId}-label-points`
+
 const resolveColor = (binding: ColorBinding | undefined, fixed: string, features: readonly LayerFeature[]) =>
   binding ? buildColorExpression(binding, features, fixed) : fixed
 
@@ -88,9 +91,11 @@ function pointElements({ layer, sym, fill, border, halo }: Look): Elements {
   ]
 }
 
-function labelElement(layer: SpatialLayer, labels: LabelSettings, alongLine: boolean): SymbolLayerSpecification {
+function labelElement(layer: SpatialLayer, labels: LabelSettings, family: DrawnFamily): SymbolLayerSpecification {
+  const alongLine = family === 'line'
   return {
-    ...named(layer, 'labels'),
+    id: `${layer.id}-labels`,
+    source: family === 'polygon' ? labelSourceId(layer.id) : layer.id,
     type: 'symbol',
     minzoom: labels.minZoom,
     layout: {
@@ -138,7 +143,7 @@ export function layerStyle(layer: SpatialLayer): LayerSpecification[] {
     border: resolveColor(sym.borderColorBinding, sym.borderColor, features),
     halo: resolveColor(sym.haloColorBinding, sym.haloColor, features),
   })
-  if (labels?.enabled && labels.field.trim()) elements.push(labelElement(layer, labels, family === 'line'))
+  if (labels?.enabled && labels.field.trim()) elements.push(labelElement(layer, labels, family))
   return elements.filter((element) => element !== false)
 }
 

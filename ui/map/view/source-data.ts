@@ -1,5 +1,6 @@
-import type { Feature, FeatureCollection } from 'geojson'
+import type { Feature } from 'geojson'
 import type { GeoJSONSource, GeoJSONSourceDiff } from 'maplibre-gl'
+import { drawnAttributes } from '@/styling/drawn-columns'
 import type { LayerFeature, LayerFeatures } from '../model/types'
 
 /** Beyond this many changed features, sending the whole collection is quicker. */
@@ -7,18 +8,16 @@ const MAX_DIFF = 200
 
 const hasGeometry = (feature: LayerFeature): feature is Feature => feature.geometry !== null
 
+const drawable = (features: readonly LayerFeature[]): Feature[] =>
+  features.filter(hasGeometry).map((feature) => ({ ...feature, properties: drawnAttributes(feature.properties ?? {}) }))
+
 /** The update from one collection to the next, found by identity; null when too much has changed. */
 export function featureDiff(before: LayerFeatures, after: LayerFeatures): GeoJSONSourceDiff | null {
   const gone = before.features.filter((feature, i) => feature !== after.features[i])
   const come = after.features.filter((feature, i) => feature !== before.features[i])
   if (Math.max(gone.length, come.length) > Math.min(MAX_DIFF, before.features.length / 2)) return null
-  return { remove: [...new Set([...gone, ...come].flatMap(({ id }) => id ?? []))], add: come.filter(hasGeometry) }
+  return { remove: [...new Set([...gone, ...come].flatMap(({ id }) => id ?? []))], add: drawable(come) }
 }
-
-const drawable = ({ features }: LayerFeatures): FeatureCollection => ({
-  type: 'FeatureCollection',
-  features: features.filter(hasGeometry),
-})
 
 const shown = new WeakMap<GeoJSONSource, LayerFeatures>()
 
@@ -28,5 +27,7 @@ export function showFeatures(source: GeoJSONSource, geojson: LayerFeatures): voi
   if (before === geojson) return
   shown.set(source, geojson)
   const diff = before && featureDiff(before, geojson)
-  void (diff ? source.updateData(diff) : source.setData(drawable(geojson)))
+  void (diff
+    ? source.updateData(diff)
+    : source.setData({ type: 'FeatureCollection', features: drawable(geojson.features) }))
 }

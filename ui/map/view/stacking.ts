@@ -1,6 +1,7 @@
 /** What lies above what: the basemap, the layers in list order, then the overlays. */
 import type { LayerSpecification, MapLibreMap, StyleSpecification } from 'maplibre-gl'
 import { member } from '@/core/records'
+import { labelSourceId } from './layer-style'
 
 /** The elements of one layer, the lowest first. */
 const SUFFIXES = [
@@ -24,7 +25,7 @@ const isBasemapLayer = (layer: Drawn) => member(layer.metadata, 'tervik:basemap'
 
 /** The ids of our own map layers in the order they belong in; an overlay keeps the order of its elements. */
 export function stackingOrder(drawn: readonly Drawn[], layerIds: readonly string[]): string[] {
-  const sources = [...layerIds, ...OVERLAY_SOURCES]
+  const sources = [...layerIds.flatMap((id) => [id, labelSourceId(id)]), ...OVERLAY_SOURCES]
   const sourceRank = ({ source = '' }: Drawn) => (sources.includes(source) ? sources.indexOf(source) : sources.length)
   const elementRank = ({ id, source }: Drawn) => SUFFIXES.findIndex((suffix) => id === `${source}-${suffix}`)
   return drawn

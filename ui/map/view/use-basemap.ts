@@ -1,15 +1,10 @@
-import type { MapLibreMap, RequestTransformFunction } from 'maplibre-gl'
+import type { MapLibreMap } from 'maplibre-gl'
 import { useEffect } from 'react'
 import { useBasemapStore } from '@/core/themes/basemap-store'
 import { useThemeStore } from '@/core/themes/store'
 import { useApiKeysStore } from '@/styling/api-keys'
-import { resolveMapboxUrl } from '@/styling/basemap-providers'
 import { activeBasemapId, resolveBasemapStyle } from '@/styling/basemaps'
 import { underOwnLayers } from './stacking'
-
-export const transformRequest: RequestTransformFunction = (url) => ({
-  url: resolveMapboxUrl(url, useApiKeysStore.getState().getKey('mapbox')),
-})
 
 /**
  * The map starts with the empty style and the basemap is slid beneath once it has arrived, so the user's own data
@@ -22,5 +17,14 @@ export function useBasemap(map: MapLibreMap | null): void {
   const style = useApiKeysStore(({ keys }) => resolveBasemapStyle(id, keys))
 
   useEffect(() => void useApiKeysStore.getState().init(), [])
-  useEffect(() => void map?.setStyle(style, { transformStyle: underOwnLayers }), [map, style])
+  useEffect(() => {
+    let isWanted = true
+    // After quick changes the renderer loses track of its requests, and a slow older style would come out on top.
+    map?.setStyle(style, {
+      transformStyle: (shown, next) => (shown && !isWanted ? shown : underOwnLayers(shown, next)),
+    })
+    return () => {
+      isWanted = false
+    }
+  }, [map, style])
 }

@@ -8,9 +8,17 @@ type PackagesStore = {
   libraries: PackageLibrary[]
   isLoading: boolean
   error: string | null
+  searchQuery: string
+  /** The packages that are being attached or detached. */
+  loadingPackages: ReadonlySet<string>
 
   toggleOpen(): void
   setLibraries(libraries: PackageLibrary[]): void
+  setSearchQuery(text: string): void
+  /** In every library that holds the package. */
+  setPackageLoaded(name: string, loaded: boolean): void
+  addLoadingPackage(name: string): void
+  removeLoadingPackage(name: string): void
   /** Never fails: a failure ends up in `error`. */
   refreshPackages(): Promise<void>
 }
@@ -22,9 +30,24 @@ export const usePackagesStore = create<PackagesStore>((set) => ({
   libraries: [],
   isLoading: false,
   error: null,
+  searchQuery: '',
+  loadingPackages: new Set(),
 
   toggleOpen: () => set(({ isOpen }) => ({ isOpen: !isOpen })),
   setLibraries: (libraries) => set({ libraries }),
+  setSearchQuery: (searchQuery) => set({ searchQuery }),
+  setPackageLoaded: (name, loaded) =>
+    set(({ libraries }) => ({
+      libraries: libraries.map((library) => ({
+        ...library,
+        packages: library.packages.map((entry) => (entry.name === name ? { ...entry, loaded } : entry)),
+      })),
+    })),
+  addLoadingPackage: (name) => set(({ loadingPackages }) => ({ loadingPackages: new Set(loadingPackages).add(name) })),
+  removeLoadingPackage: (name) =>
+    set(({ loadingPackages }) => ({
+      loadingPackages: new Set([...loadingPackages].filter((other) => other !== name)),
+    })),
   async refreshPackages() {
     set({ isLoading: true, error: null })
     try {

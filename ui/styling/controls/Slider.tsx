@@ -8,7 +8,7 @@ type SliderProps = Bound<number> & { label: string; min: number; max: number; st
 export function Slider({ label, value, min, max, step = 1, unit = '', onChange }: SliderProps) {
   const style: CSSProperties & { '--filled': string } = { '--filled': `${(100 * (value - min)) / (max - min)}%` }
   return (
-    <Field label={label}>
+    <Field label={label} className="whitespace-nowrap">
       <input
         type="range"
         aria-label={label}

@@ -22,7 +22,7 @@ export function SwatchGrid({ keys, colorsOf, blocks, ...group }: SwatchGridProps
     const label = (
       <>
         <i className="inset-ring inset-ring-fg/10 h-4 w-full rounded-sm" style={{ background }} />
-        <span className="text-[0.625rem]/4 tracking-tight">{key}</span>
+        <span className="text-2xs">{key}</span>
       </>
     )
     return { value: key, title: key, label }

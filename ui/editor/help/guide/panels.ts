@@ -13,7 +13,9 @@ export const TERVIK_PANELS = [
   { id: 'connector', label: 'Data Connector', Icon: Cloud, tagline: 'Connect to external data sources' },
 ] as const
 
-export type GuidePanel = (typeof TERVIK_PANELS)[number]
-export type GuidePanelId = GuidePanel['id']
+export type GuidePanelId = (typeof TERVIK_PANELS)[number]['id']
+
+/** Areas whose toolbar button still opens a placeholder. */
+export const PLANNED_PANELS: readonly GuidePanelId[] = ['ai', 'toolbox', 'loaddata', 'connector']
 
 export const findGuidePanel = (id: GuidePanelId) => TERVIK_PANELS.find((panel) => panel.id === id)

@@ -26,7 +26,7 @@ a missing quote easy to spot.
 
 - Drag the **divider** between the editor and the console to give either more room.
 - Click a tab to switch to it. Each one keeps its place and its own undo history.
-- **Ctrl+Space** suggests the names that fit where you are typing.`,
+- **Ctrl+Space** suggests the names that fit where you are typing, and Tab takes the marked one.`,
 
   console: `
 The console, under the editor, shows what happens when code runs: the command itself, then whatever R prints.
@@ -71,7 +71,7 @@ Open it with the **Toggle Environment** button in the toolbar.
 
 # Looking at an object
 
-Right-click a table or a vector and choose **View/Edit** to open it in a viewer tab, where you can sort it and change
+Right-click a table or a vector and choose **View/Edit** to open it in a viewer tab, where you can read and change
 its cells. A function opens as code.
 
 # Global and package environments
@@ -95,20 +95,20 @@ Open the list with the **Toggle Packages** button in the toolbar.
 
 Packages come from **CRAN**, R's public archive. You install a package *once* per computer.
 
-- Choose **Install** in the packages panel.
+- Choose **Install package** in the packages panel.
 - Type the package's name and confirm.
 - Follow the progress in the console. The packages it depends on come with it.
 
 # Loading
 
-An installed package must be **loaded** in every session that uses it: from the list, or with {library(sf)} at the top
-of your script. The list marks the packages that are loaded now.
+An installed package must be **loaded** in every session that uses it: tick it in the list, or write
+{library(sf)} at the top of your script. The ticks show which packages are loaded now.
 
 # Looking after packages
 
-- **Unload** takes a package out of this session. It stays installed.
-- **Update** fetches a newer version.
-- **Remove** deletes it from your computer.
+- **Unload** a package by clearing its tick. It stays installed.
+- Right-click it and choose **Update package** to fetch a newer version.
+- **Remove package**, in the same menu, deletes it from your computer.
 
 # Library paths
 
@@ -143,7 +143,8 @@ Right-click a spatial object in the environment and choose **Send to spatial edi
 
 - **Buffer** draws a zone of a given width around each shape.
 - **Clip** keeps only what lies inside an area.
-- **Dissolve** merges neighbouring shapes into one. All three are in the toolbox.
+- **Dissolve** merges neighbouring shapes into one. All three belong to the toolbox, which is not part of this version
+yet.
 
 # Tips
 
@@ -157,8 +158,8 @@ It opens by itself with the first plot, or with the **Toggle Plotting Preview** 
 
 # How plots get here
 
-There is nothing to set up and no extra code to write. Run {plot(cars)} or {hist(rnorm(100))} in the editor or the console and the picture
-appears.
+There is nothing to set up and no extra code to write. Run {plot(cars)} or {hist(rnorm(100))} in the editor or the
+console and the picture appears.
 
 # Earlier plots
 

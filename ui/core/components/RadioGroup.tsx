@@ -1,11 +1,13 @@
 import { Fragment, useId } from 'react'
-import { cn } from '@/core/components/cn'
-import { Field } from '@/core/components/fields'
+import { cn } from './cn'
+import { Field } from './fields'
 
-type Props<Value> = {
+type Props<Value extends string> = {
   label: string
   /** The choices; a dot stands between groups. */
   groups: readonly (readonly Value[])[]
+  /** The text of each choice, where it isn't the value itself. */
+  labels?: Record<Value, string>
   value: Value
   onChange(value: NoInfer<Value>): void
   vertical?: boolean
@@ -15,6 +17,7 @@ type Props<Value> = {
 export function RadioGroup<Value extends string>({
   label,
   groups,
+  labels,
   value,
   onChange,
   vertical,
@@ -38,7 +41,7 @@ export function RadioGroup<Value extends string>({
                   autoFocus={autoFocus && choice === value}
                   onChange={() => onChange(choice)}
                 />
-                {choice}
+                {labels?.[choice] ?? choice}
               </label>
             ))}
           </Fragment>

@@ -1,5 +1,5 @@
-import { errorMessage } from '@/core/r/errors'
-import { consoleError, runCode } from '@/core/r/run'
+import { errorMessage } from './errors'
+import { consoleError, runCode } from './run'
 
 let lastTurn: Promise<unknown> = Promise.resolve()
 

@@ -1,0 +1,51 @@
+# What R's own console does for a few base functions and no sink can do.
+
+# From this size on a text is written past the tap, see util-console.
+.LARGE_TEXT_BYTES <- 20000
+
+.install_base_hooks <- function() {
+  # Progress bars and pauses: no tap hears of an unfinished line.
+  flush <- function(frame) .console()$flush()
+  .hook_into("utils", "flush.console", flush)
+  .hook_into("base", "Sys.sleep", flush)
+
+  bypass_tap <- function(frame) .console()$bypass_tap(frame)
+  .hook_into("base", "cat", bypass_tap, when = bquote(
+    identical(file, "") && length(.parts <- list(...)) && utils::object.size(.parts) > .(.LARGE_TEXT_BYTES)
+  ))
+  .hook_into("base", "writeLines", bypass_tap, when = bquote(
+    is.character(text) && is.integer(con) && con == stdout() && utils::object.size(text) > .(.LARGE_TEXT_BYTES)
+  ))
+
+  # R notes the calls of an error only when that reaches its prompt.
+  .hook_into("base", "traceback", function(frame) frame$x <- .tervik_env$traceback, when = quote(is.null(x)))
+
+  if (.Platform$OS.type != "unix") return(invisible())
+  .hook_into("base", "system", function(frame) .show_command_output(frame, "command"), when = quote(isFALSE(intern)))
+  .hook_into("base", "system2", function(frame) .show_command_output(frame, "env"), when = quote(
+    !isTRUE(stdout) && !isTRUE(stderr)
+  ))
+}
+
+# Gives a function of R a hook like the one plot.new() has: `hook` gets the frame of each call in which
+# `when` holds. It is looked up by name, so that a copy of the function works in another R process too.
+.hook_into <- function(package, name, hook, when = TRUE) {
+  hook_name <- paste0("tervik.before.", name)
+  setHook(hook_name, hook)
+  f <- get(name, envir = asNamespace(package))
+  body(f) <- bquote({
+    if (.(when)) for (.hook in getHook(.(hook_name))) .hook(environment())
+    .(body(f))
+  })
+  .set_locked(name, f, asNamespace(package))
+  if (package %in% .packages()) .set_locked(name, f, as.environment(paste0("package:", package)))
+}
+
+# A command writes to the process's own output, which only the shell's log sees. `argument` names the
+# text with which the command line begins.
+.show_command_output <- function(frame, argument) {
+  start <- frame[[argument]]
+  file <- if (isTRUE(frame$wait) && is.character(start)) .console()$file_for_command()
+  if (is.null(file)) return(invisible())
+  frame[[argument]] <- paste0("exec >", shQuote(file), " 2>&1; ", paste(start, collapse = " "))
+}

@@ -1,0 +1,95 @@
+/**
+ * A grid doesn't follow the console, and its code names rows by position: once the object has been sorted or filtered,
+ * the line would change another row than the one on the screen. So every edit first compares what was seen with R.
+ */
+import { errorMessage } from '@/core/r/errors'
+import { runCode } from '@/core/r/run'
+import { inTurn } from '@/core/r/turns'
+import { useSessionStore } from '@/core/stores/session'
+import { CHUNK_SIZE, chunkOf } from './grid/geometry'
+import { type SeenRow, sameOutline, sameRow } from './grid/seen'
+import type { Page, Sheet } from './grid/sheet'
+import { refuse, type ViewedObject } from './viewed-object'
+
+/** What a change relies on besides the columns: ascending rows that it names, a name that no column may have. */
+export type Premises = { rows?: readonly number[]; freeName?: string }
+
+type Seen = { row: number; cells: SeenRow }
+
+const isExecuting = () => useSessionStore.getState().isExecuting
+
+/** A read would time out behind a long evaluation, which may also be the one that sorts the object. */
+function untilIdle(): Promise<void> {
+  if (!isExecuting()) return Promise.resolve()
+  return new Promise((resolve) => {
+    const stop = useSessionStore.subscribe(() => {
+      if (isExecuting()) return
+      stop()
+      resolve()
+    })
+  })
+}
+
+/** Remembers what the sheet shows now; the function returned asks R whether that still holds. */
+function remember(sheet: Sheet, { rows = [], freeName }: Premises): () => Promise<boolean> {
+  const { state } = sheet
+  const byChunk = new Map<number, Seen[]>()
+  for (const row of rows) {
+    // Of a row that never arrived nothing is known, but the last one must at least exist.
+    const cells = sheet.seenRow(row) ?? (row === rows.at(-1) ? [] : null)
+    if (cells) byChunk.set(chunkOf(row), [...(byChunk.get(chunkOf(row)) ?? []), { row, cells }])
+  }
+  const fits = (page: Page) => sameOutline(state, page) && page.columns.every(({ name }) => name !== freeName)
+
+  async function chunkHolds(seen: readonly Seen[]): Promise<boolean> {
+    const first = seen[0]?.row ?? 0
+    const page = await sheet.read(first, (seen.at(-1)?.row ?? 0) - first + 1)
+    if ('error' in page || !fits(page)) return false
+    if (seen.every(({ row, cells }) => sameRow(cells, [page.rows[row - first]]))) return true
+    // R gives a time as many decimals as its neighbours need, so it may read otherwise alone than in its chunk.
+    const start = chunkOf(first) * CHUNK_SIZE
+    const chunk = await sheet.read(start, CHUNK_SIZE)
+    if ('error' in chunk) return false
+    return seen.every(({ row, cells }) => sameRow(cells, [page.rows[row - first], chunk.rows[row - start]]))
+  }
+
+  return async function holds(): Promise<boolean> {
+    await untilIdle()
+    for (const seen of byChunk.size > 0 ? byChunk.values() : [[]]) if (!(await chunkHolds(seen))) return false
+    return isExecuting() ? holds() : true
+  }
+}
+
+/** Makes the change, after all earlier ones, if the object is still as the sheet shows it; else reloads the sheet. */
+export async function ifAsSeen(
+  object: ViewedObject,
+  sheet: Sheet,
+  premises: Premises,
+  change: () => Promise<boolean>,
+): Promise<boolean> {
+  const holds = remember(sheet, premises)
+  const { timesOutdated } = sheet.state
+  let changed = false
+  await inTurn(async () => {
+    // What was typed ahead of a refusal was meant for the old rows too.
+    const isVoid = sheet.state.timesOutdated !== timesOutdated
+    if (isVoid || !(await holds())) {
+      if (!isVoid) sheet.outdate()
+      throw new Error(
+        `${object.name} has changed in R since it was shown, so this edit was not made. Please repeat it.`,
+      )
+    }
+    changed = await change()
+  })
+  return changed
+}
+
+/** Runs the code that `build` makes and tells whether R accepted it. A refusal of `build` goes to the console. */
+export function runEdit(object: ViewedObject, sheet: Sheet, build: () => string, premises: Premises = {}) {
+  try {
+    const code = build()
+    return ifAsSeen(object, sheet, premises, async () => (await runCode(code)).success)
+  } catch (refusal) {
+    return refuse(errorMessage(refusal))
+  }
+}

@@ -1,0 +1,63 @@
+import { Database } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { ErrorLine, Field, Input } from '@/core/components/fields'
+import { Modal } from '@/core/components/Modal'
+import { CancelButton, SubmitButton } from '../parts'
+import { type ConnectMode, handleConnectObject, type StoredObject } from './actions'
+import { useDatabaseStore } from './store'
+
+const TEXTS = {
+  connect: { title: 'Connect to dataset', action: 'Connect' },
+  load: { title: 'Load to environment', action: 'Load' },
+}
+
+type ConnectDialogProps = { object: StoredObject; mode: ConnectMode; onClose(): void }
+
+/** Asks for the variable that gets a stored object, as a link to it or as a copy. */
+export function ConnectDialog({ object, mode, onClose }: ConnectDialogProps) {
+  const [connectVar, setConnectVar] = useState(object.name)
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const input = useRef<HTMLInputElement>(null)
+
+  async function submit() {
+    setBusy(true)
+    const problem = await handleConnectObject(object, connectVar, mode)
+    // The prompt may have been closed while R worked, and another one may stand in its place.
+    if (!input.current) return problem && useDatabaseStore.getState().setError(problem)
+    setBusy(false)
+    setError(problem)
+    if (problem === null) onClose()
+  }
+
+  return (
+    <Modal
+      title={
+        <>
+          <Database className="text-accent" />
+          <span className="truncate">{`${TEXTS[mode].title}: "${object.name}"`}</span>
+        </>
+      }
+      bodyClassName="grid gap-3"
+      onClose={onClose}
+      onSubmit={submit}
+      footer={
+        <>
+          <CancelButton onClick={onClose} />
+          <SubmitButton busy={busy}>{TEXTS[mode].action}</SubmitButton>
+        </>
+      }
+    >
+      <Field label="R variable name" stacked>
+        <Input
+          ref={input}
+          autoFocus
+          className="font-mono"
+          value={connectVar}
+          onChange={(e) => setConnectVar(e.target.value)}
+        />
+      </Field>
+      <ErrorLine>{error}</ErrorLine>
+    </Modal>
+  )
+}

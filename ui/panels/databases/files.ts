@@ -1,0 +1,20 @@
+const TVIK_ENDING = /\.tvik$/i
+
+/** The formats of the load-data dialog, without those of rasters. */
+export const LOAD_DATA_EXTS = new Set(
+  'csv tsv tab txt xlsx xls ods json geojson parquet feather sas7bdat sav dta shp gpkg kml kmz gml dxf gpx fgb'.split(
+    ' ',
+  ),
+)
+
+export const basename = (path: string) => path.replace(/^.*[/\\]/s, '')
+export const getExt = (name: string) => /\.([^.]*)$/.exec(name)?.[1]?.toLowerCase() ?? ''
+export const isTvikFile = (name: string) => TVIK_ENDING.test(name)
+export const basenameTvik = (path: string) => basename(path).replace(TVIK_ENDING, '')
+
+/** The file for a name that was typed with or without its ending. */
+export function newDatabasePath(folder: string, name: string): string {
+  // The folder's own separator, or the workspace tree would list the file under another text than it was opened by.
+  const separator = /^[A-Za-z]:\\|^\\\\/.test(folder) ? '\\' : '/'
+  return `${folder.replace(/[/\\]$/, '')}${separator}${name.trim().replace(TVIK_ENDING, '')}.Tvik`
+}

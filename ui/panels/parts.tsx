@@ -1,0 +1,44 @@
+/** What the three workspace panels have in common around their trees. */
+import { RefreshCw } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Button, type ButtonProps } from '@/core/components/Button'
+import { cn } from '@/core/components/cn'
+import { IconButton } from '@/core/components/IconButton'
+import { EmptyState } from '@/core/components/Panel'
+import { Spinner } from '@/core/components/Spinner'
+
+export function RefreshButton({ label, busy, onClick }: { label: string; busy: boolean; onClick(): void }) {
+  return <IconButton icon={RefreshCw} label={label} iconClassName={cn(busy && 'animate-spin')} onClick={onClick} />
+}
+
+type ListingBodyProps = { isFirstLoad: boolean; error: string | null; onRetry(): void; children: ReactNode }
+
+/** A listing from R, or what stands in its place while there is none to trust. */
+export function ListingBody({ isFirstLoad, error, onRetry, children }: ListingBodyProps) {
+  if (isFirstLoad) return <Spinner className="m-auto" />
+  if (error === null) return children
+  return (
+    <EmptyState tone="error" title={error}>
+      <Button variant="outline" size="sm" onClick={onRetry}>
+        Retry
+      </Button>
+    </EmptyState>
+  )
+}
+
+export function CancelButton(props: ButtonProps) {
+  return (
+    <Button variant="outline" size="sm" {...props}>
+      Cancel
+    </Button>
+  )
+}
+
+export function SubmitButton({ busy, disabled, children }: { busy?: boolean; disabled?: boolean; children: string }) {
+  return (
+    <Button type="submit" size="sm" disabled={busy || disabled}>
+      {busy && <Spinner className="size-3.5 text-current" />}
+      {children}
+    </Button>
+  )
+}
