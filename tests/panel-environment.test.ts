@@ -52,6 +52,13 @@ test('shows what the user made, by class, and finds it by name', async () => {
   await env.button('Hide non-user objects').click()
 })
 
+test("a table under one of the server's names is the user's: it shows, and a double click opens it", async () => {
+  await given('route <- data.frame(stop = "Wiltz")')
+  await env.row('route').dblclick()
+  expect(await new GridDriver(app).cell(1, 1).textContent()).toBe('Wiltz')
+  await app.r('rm(route)')
+})
+
 test('renames, copies, moves and removes only the object that was meant', async () => {
   await given(OBJECTS)
   for (const [name, level] of [

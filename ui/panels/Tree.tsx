@@ -17,6 +17,7 @@ type TreeProps<Row> = {
   onToggle(row: Row): void
   /** Enter or Space on a row that can't be unfolded. */
   onActivate?(row: Row): void
+  onDoubleClick?(row: Row): void
   /** Rows for which this is false fold on a double click, or on a click on their chevron. */
   foldsOnClick?(row: Row): boolean
   /** The row's context menu; null for a row that has none. */
@@ -92,6 +93,7 @@ export function Tree<Row extends TreeRow>(props: TreeProps<Row>) {
       }}
       onDoubleClick={(event) => {
         if (row.expanded !== undefined && !foldsOnClick(row) && !isOnChevron(event)) onToggle(row)
+        props.onDoubleClick?.(row)
       }}
       onContextMenu={(event) => {
         event.preventDefault()

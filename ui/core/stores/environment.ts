@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { EnvironmentEntry, EnvironmentListing } from '../r/protocol'
+import type { EnvironmentEntry, EnvironmentListing, EnvironmentObject } from '../r/protocol'
 
 type EnvironmentStore = {
   environments: EnvironmentListing
@@ -22,6 +22,11 @@ type EnvironmentStore = {
   setUserFilterActive(on: boolean): void
   addRdataLoadedNames(envName: string, names: string[]): void
   setSystemNames(names: string[]): void
+}
+
+/** The server binds only functions and upper-case constants, so a user's table called `route` is the user's. */
+export function isServersObject({ name, class: cls }: EnvironmentObject, systemNames: ReadonlySet<string>): boolean {
+  return systemNames.has(name) && (cls === 'function' || name === name.toUpperCase())
 }
 
 export const useEnvironmentStore = create<EnvironmentStore>((set) => ({

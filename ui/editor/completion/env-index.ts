@@ -1,5 +1,6 @@
 import { GLOBAL_ENV } from '@/core/r/code'
 import type { ColumnInfo, EnvironmentListing, EnvironmentObject } from '@/core/r/protocol'
+import { isServersObject } from '@/core/stores/environment'
 
 export type IndexedObject = {
   name: string
@@ -42,9 +43,9 @@ export function buildEnvIndex(source: EnvironmentListing, systemNames: readonly 
     const pkg = environment.isSearchPath ? environment.name.replace(/^package:/, '') : undefined
     for (const object of environment.objects) {
       const { name } = object
+      if (environment.name === GLOBAL_ENV && isServersObject(object, serverNames)) continue
       if (object.class === 'function') {
-        const isServers = environment.name === GLOBAL_ENV && serverNames.has(name)
-        if (!isServers && !functions.has(name)) functions.set(name, { name, pkg })
+        if (!functions.has(name)) functions.set(name, { name, pkg })
       } else if (environment.isSearchPath) packageValues.add(name)
       else objects.push(indexUserObject(object, environment.name))
     }

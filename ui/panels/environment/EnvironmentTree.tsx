@@ -77,7 +77,8 @@ export function EnvironmentTree({ flipped, onFlip, isAsking, onConflict }: Envir
       isAsking={isAsking}
       rowHeight={rowHeight}
       onToggle={({ key }) => onFlip(toggled(flipped, key))}
-      onActivate={(row) => isActionable(row) && isViewable(row.object.class) && handleViewEdit(row)}
+      onActivate={open}
+      onDoubleClick={(row) => row.key !== editing?.key && open(row)}
       menu={(row, place) =>
         isActionable(row) && (
           <ObjectMenu
@@ -95,6 +96,8 @@ export function EnvironmentTree({ flipped, onFlip, isAsking, onConflict }: Envir
 }
 
 const isActionable = (row: EnvironmentRow): row is ObjectRow => row.kind === 'object' && row.isReachable
+
+const open = (row: EnvironmentRow) => isActionable(row) && isViewable(row.object.class) && handleViewEdit(row)
 
 function Note({ text }: { text: string }) {
   return (

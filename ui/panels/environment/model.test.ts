@@ -61,7 +61,7 @@ test('of two attached environments of one name, only the first can be reached', 
 })
 
 test('a global environment that only the filter empties says so', () => {
-  const rows = environmentRows([entry('.GlobalEnv', object('served'), object('loaded'))], VIEW)
+  const rows = environmentRows([entry('.GlobalEnv', object('served', 'function'), object('loaded'))], VIEW)
   expect(rows.map(({ label }) => label)).toEqual(['.GlobalEnv', '1 loaded, hidden by the filter.'])
 })
 

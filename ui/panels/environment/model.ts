@@ -1,6 +1,8 @@
 /** From the session's listing to the rows of the environment panel. Filter and search touch only these rows. */
+
 import { GLOBAL_ENV, qualifiedPath, rName, rStr } from '@/core/r/code'
 import type { EnvironmentEntry, EnvironmentListing, EnvironmentObject } from '@/core/r/protocol'
+import { isServersObject } from '@/core/stores/environment'
 import type { TreeRow } from '../tree-keys'
 
 /** An object and the way to it. */
@@ -106,18 +108,21 @@ function classRows(objects: EnvironmentObject[], envName: string, parent: Parent
 }
 
 /** Why the global environment shows nothing: a project that was just opened is all hidden. */
-function emptyNote({ objects }: EnvironmentEntry, { systemNames }: View): EnvironmentRow {
-  const hidden = objects.filter(({ name }) => !systemNames.includes(name)).length
+function emptyNote({ objects }: EnvironmentEntry, systemNames: ReadonlySet<string>): EnvironmentRow {
+  const hidden = objects.filter((object) => !isServersObject(object, systemNames)).length
   const label = hidden === 0 ? 'Objects you create appear here.' : `${hidden} loaded, hidden by the filter.`
   return { kind: 'note', key: 'note', level: 2, label }
 }
 
 export function environmentRows(listing: EnvironmentListing, view: View): EnvironmentRow[] {
   const query = view.searchQuery.toLowerCase()
+  const systemNames = new Set(view.systemNames)
   return listing.flatMap((entry, position) => {
     if (view.userFilterActive && entry.isSearchPath) return []
     const marked = new Set(view.userFilterActive ? view.rdataLoadedNames[entry.name] : [])
-    const objects = entry.objects.filter(({ name }) => !marked.has(name) && name.toLowerCase().includes(query))
+    const isHidden = (object: EnvironmentObject) =>
+      marked.has(object.name) && (!systemNames.has(object.name) || isServersObject(object, systemNames))
+    const objects = entry.objects.filter((object) => !isHidden(object) && object.name.toLowerCase().includes(query))
     if (query !== '' && objects.length === 0) return []
 
     const isGlobal = entry.name === GLOBAL_ENV
@@ -126,7 +131,7 @@ export function environmentRows(listing: EnvironmentListing, view: View): Enviro
     const expanded = isGlobal !== view.flipped.has(key)
     const header: GroupRow = { kind: 'environment', key, label: entry.name, level: 1, expanded, count: objects.length }
     if (!expanded) return [header]
-    if (isGlobal && objects.length === 0) return [header, emptyNote(entry, view)]
+    if (isGlobal && objects.length === 0) return [header, emptyNote(entry, systemNames)]
     return [header, ...classRows(objects, entryAddress(entry), { key, level: 1, depth: -1, isReachable }, view)]
   })
 }
