@@ -18,11 +18,11 @@ test('the tab that was asked for is written, and what is typed during the write 
   saveFile.mockImplementation(async () => {
     store().updateTabContent(id, 'ab')
     store().addTab(null, 'another tab')
-    return '/work/s.R'
+    return '/scripts/s.R'
   })
   write.mockImplementation(async () => store().updateTabContent(id, 'abc'))
   await saveTab()
-  expect(write).toHaveBeenCalledExactlyOnceWith('/work/s.R', 'ab')
+  expect(write).toHaveBeenCalledExactlyOnceWith('/scripts/s.R', 'ab')
   expect(findTab(id)).toMatchObject({ fileName: 's.R', content: 'abc', savedContent: 'ab', isDirty: true })
 })
 

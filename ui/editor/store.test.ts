@@ -28,9 +28,9 @@ test('closing moves to the right neighbour, else the last tab, and never leaves 
 })
 
 test('a file or an object that is open already is activated and keeps what it has', () => {
-  const script = store().addTab('/work/a.R', 'old')
+  const script = store().addTab('/scripts/a.R', 'old')
   const viewer = openViewer('df')
-  expect(store().addTab('/work/a.R', 'new')).toBe(script)
+  expect(store().addTab('/scripts/a.R', 'new')).toBe(script)
   expect(store().getActiveTab()).toMatchObject({ content: 'old', isDirty: false })
   expect(store().addObjectTab('df', '.GlobalEnv', 'sf', 'df', 'data-viewer')).toBe(viewer)
   openFunction('df')
@@ -39,8 +39,8 @@ test('a file or an object that is open already is activated and keeps what it ha
 
 test.each([
   ['C:\\work\\a.R', 'a.R'],
-  ['/work/b.R', 'b.R'],
-  ['/work/', 'Unknown'],
+  ['/scripts/b.R', 'b.R'],
+  ['/scripts/', 'Unknown'],
 ])('a tab saved as %s is titled %s', (path, title) => {
   store().markTabSaved(store().activeTabId, path, '')
   expect(activeTitle()).toBe(title)
