@@ -68,7 +68,7 @@ handle_object_dataframe <- function(body) {
     if (inherits(frame, c("sfg", "sfc", "geos_geometry"))) frame <- .geometry_frame(frame)
     .expect_kind(is.data.frame(frame), frame, "a data frame")
     positions <- .chunk_positions(body, nrow(frame))
-    # Completion asks for the columns alone, and must not wait for a package.
+    # Whoever asks for the columns alone must not wait for a package.
     if (!isTRUE(body[["limit"]] == 0)) .load_methods(frame)
     .success_response(
       columns = .columns_json(frame),

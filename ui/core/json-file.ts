@@ -1,4 +1,5 @@
 /** The JSON files of the user-data folder. */
+import { createQueue, type Queue } from './queue'
 
 export type JsonObject = Record<string, unknown>
 
@@ -10,7 +11,7 @@ export type JsonFileStore = {
 }
 
 let dataPath: Promise<string> | undefined
-const queues = new Map<string, Promise<unknown>>()
+const queues = new Map<string, Queue>()
 
 export function getDataPath(): Promise<string> {
   dataPath ??= desktopBridge.app.getDataPath()
@@ -21,11 +22,11 @@ export function isJsonObject(value: unknown): value is JsonObject {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-/** Runs `task` once every earlier task for the same path has ended, well or badly. */
-export function inWriteOrder<T>(path: string, task: () => Promise<T>): Promise<T> {
-  const result = (queues.get(path) ?? Promise.resolve()).then(task, task)
-  queues.set(path, result)
-  return result
+/** All writers of one path share a queue, whichever store they belong to. */
+function queueOf(path: string): Queue {
+  const queue = queues.get(path) ?? createQueue()
+  queues.set(path, queue)
+  return queue
 }
 
 /** None of the store's operations fails: a failed write is logged under `logLabel`. */
@@ -44,7 +45,7 @@ export function createJsonFileStore(fileName: string, logLabel: string): JsonFil
   async function save(content: () => unknown): Promise<void> {
     try {
       const path = await filePath()
-      await inWriteOrder(path, async () => desktopBridge.file.write(path, JSON.stringify(await content())))
+      await queueOf(path)(async () => desktopBridge.file.write(path, JSON.stringify(await content())))
     } catch (error) {
       console.warn(`[${logLabel}] Failed to save:`, error)
     }

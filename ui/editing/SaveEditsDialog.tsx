@@ -1,6 +1,6 @@
 import { Check, Database, FileCode } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { Checkbox, ErrorLine } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
@@ -77,9 +77,7 @@ export function SaveEditsDialog({ open, onOpenChange }: { open: boolean; onOpenC
 
   const footer = (
     <>
-      <Button variant="outline" size="sm" disabled={busy} onClick={close}>
-        Cancel
-      </Button>
+      <CancelButton disabled={busy} onClick={close} />
       <Button
         variant="outline"
         size="sm"

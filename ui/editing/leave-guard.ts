@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { endAll } from '@/core/persistence/debouncer'
 import { afterDeletion, announceRowChange, onRowsChanged } from '@/dataviewer/row-changes'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import { isGeometryEdit } from '@/map/model/staged-edits'
@@ -49,12 +50,9 @@ export function forgetAfterRestart(): void {
 
 /** Keeps editing in step with the grid's rows and the map's layers. Started once; returns its end. */
 export function watchStagedEdits(): () => void {
-  const ends = [
+  return endAll(
     onRowsChanged(followRows),
     watchHeldRows(),
     useSpatialStore.subscribe(({ layers }, before) => layers !== before.layers && followLayers(layers, before.layers)),
-  ]
-  return () => {
-    for (const end of ends) end()
-  }
+  )
 }

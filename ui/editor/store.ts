@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { basename } from '@/core/paths'
 
 export type ObjectTabType = 'data-viewer' | 'function-editor'
 
@@ -63,7 +64,7 @@ export function makeUntitledTab(counter: number, content = ''): EditorTab {
   }
 }
 
-const fileTitle = (path: string) => path.split(/[/\\]/).at(-1) || 'Unknown'
+const fileTitle = (path: string) => basename(path) || 'Unknown'
 const viewerTitle = (objectName: string, objectClass: string) => `${objectName} [${objectClass}]`
 
 function onlyUntitledTab(untitledCounter: number): TabSet {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { Checkbox, ErrorLine } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { Spinner } from '@/core/components/Spinner'
@@ -60,9 +60,7 @@ function OpenDialog({ isAdding, setAdding }: { isAdding: boolean; setAdding(addi
 
   const footer = (
     <>
-      <Button variant="outline" size="sm" onClick={close}>
-        Cancel
-      </Button>
+      <CancelButton onClick={close} />
       <Button type="submit" size="sm" disabled={chosen.length === 0 || isAdding}>
         {isAdding && <Spinner className="size-3.5 text-current" />}
         {isAdding ? 'Loading...' : `Add${chosen.length > 0 ? ` (${chosen.length})` : ''}`}

@@ -1,7 +1,7 @@
 /** What the three workspace panels have in common around their trees. */
 import { RefreshCw } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { Button, type ButtonProps } from '@/core/components/Button'
+import { Button } from '@/core/components/Button'
 import { cn } from '@/core/components/cn'
 import { IconButton } from '@/core/components/IconButton'
 import { EmptyState } from '@/core/components/Panel'
@@ -23,14 +23,6 @@ export function ListingBody({ isFirstLoad, error, onRetry, children }: ListingBo
         Retry
       </Button>
     </EmptyState>
-  )
-}
-
-export function CancelButton(props: ButtonProps) {
-  return (
-    <Button variant="outline" size="sm" {...props}>
-      Cancel
-    </Button>
   )
 }
 

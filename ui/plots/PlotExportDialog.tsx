@@ -1,6 +1,6 @@
 import { FolderOpen } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input, SegmentedControl } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
 import { Modal } from '@/core/components/Modal'
@@ -87,9 +87,7 @@ export function PlotExportDialog({ open, onOpenChange }: { open: boolean; onOpen
       <ErrorLine className="truncate" title={error ?? undefined}>
         {error}
       </ErrorLine>
-      <Button variant="outline" size="sm" onClick={() => onOpenChange(false)}>
-        Cancel
-      </Button>
+      <CancelButton onClick={() => onOpenChange(false)} />
       <Button type="submit" size="sm" disabled={saving || fileName.trim() === ''}>
         {saving ? 'Saving…' : 'Export'}
       </Button>

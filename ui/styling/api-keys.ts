@@ -1,14 +1,17 @@
 import { create } from 'zustand'
-import { createJsonFileStore, inWriteOrder } from '@/core/json-file'
+import { createJsonFileStore } from '@/core/json-file'
+import { createQueue } from '@/core/queue'
 
 type Keys = Record<string, string>
 
 /** Earlier versions kept the keys in this plain file; it is read only to move them out of it. */
 const plainFile = createJsonFileStore('api-keys.json', 'ApiKeys')
 
+const enqueue = createQueue()
+
 /** Stores one value after every earlier one, and tells whether that worked. An empty value clears the entry. */
 function persist(id: string, value: string): Promise<boolean> {
-  return inWriteOrder('secrets', async () => {
+  return enqueue(async () => {
     try {
       await (value ? desktopBridge.secrets.set(id, value) : desktopBridge.secrets.clear(id))
       return true

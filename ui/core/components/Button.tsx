@@ -34,3 +34,11 @@ export type ButtonProps = ComponentProps<'button'> & VariantProps<typeof buttonV
 export function Button({ variant, size, className, type = 'button', ...props }: ButtonProps) {
   return <button type={type} className={cn(buttonVariants({ variant, size }), className)} {...props} />
 }
+
+export function CancelButton(props: ButtonProps) {
+  return (
+    <Button variant="outline" size="sm" {...props}>
+      Cancel
+    </Button>
+  )
+}

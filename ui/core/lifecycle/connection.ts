@@ -1,5 +1,6 @@
 import { forgetAfterRestart } from '@/editing/leave-guard'
 import { reopenDatabases } from '@/panels/databases/reopen'
+import { usePackagesStore } from '@/panels/packages/store'
 import { rehydrateRasterLayers } from '@/styling/raster-layers'
 import { enableDirtyTracking } from '../projects/dirty-tracking'
 import { noteRProcess } from '../projects/resume'
@@ -11,7 +12,7 @@ import { consoleError } from '../r/run'
 import { wsClient } from '../r/socket'
 import { useEnvironmentStore } from '../stores/environment'
 import { useSessionStore } from '../stores/session'
-import { pruneStaleObjectTabs, refreshRPanels } from './r-panels'
+import { pruneStaleObjectTabs } from './r-panels'
 
 const HEALTH_ATTEMPTS = 30
 const HEALTH_PAUSE_MS = 1000
@@ -71,7 +72,7 @@ export async function reconnectToR(): Promise<void> {
   await reopenDatabases()
   void pruneStaleObjectTabs()
   void rehydrateRasterLayers()
-  void refreshRPanels()
+  void usePackagesStore.getState().refreshPackages()
 }
 
 /** A socket can look open after a sleep and be dead, so it is replaced unasked. */

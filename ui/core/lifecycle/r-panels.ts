@@ -57,7 +57,7 @@ export async function refreshRPanels(): Promise<void> {
 const namesIn = (objects: EnvironmentObject[]): string[] =>
   objects.flatMap(({ name, children }) => [name, ...namesIn(children ?? [])])
 
-/** Closes the tabs of objects that no longer exist. */
+/** Lists the environments anew, and closes the tabs of objects that no longer exist. */
 export async function pruneStaleObjectTabs(): Promise<void> {
   // The tabs that stay need the listing too: only it tells a database's table from any other lazy table.
   const environments = await fetchEnvironments({ inBackground: true })

@@ -1,9 +1,11 @@
 /** Changing the project. The code tabs change first: R may keep us waiting, and the user may type meanwhile. */
+
 import { resetEditing } from '@/editing/leave-guard'
 import { useIdentifyStore } from '@/map/model/identify-store'
 import { useSelectionStore } from '@/map/model/selection-store'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import { useDatabaseStore } from '@/panels/databases/store'
+import { usePackagesStore } from '@/panels/packages/store'
 import { applyPlotHistory } from '@/plots/history'
 import { usePlottingStore } from '@/plots/store'
 import { rehydrateRasterLayers } from '@/styling/raster-layers'
@@ -73,8 +75,8 @@ async function restoreWork({ manifest, environmentFile }: Bundle): Promise<boole
   const plots = member(manifest, 'ui', 'plots')
   if (plots) applyPlotHistory(plots)
 
-  await refreshRPanels()
   await pruneStaleObjectTabs()
+  await usePackagesStore.getState().refreshPackages()
   await rehydrateRasterLayers()
   return reset.success && loaded && reconnected
 }

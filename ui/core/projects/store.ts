@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { basename } from '../paths'
 
 export const SCRATCH_PROJECT_NAME = 'scratch'
 export const MAX_RECENTS = 5
@@ -40,5 +41,5 @@ export const useProjectStore = create<ProjectStore>((set, get) => ({
 
 /** A project is named after its bundle. */
 export function baseName(path: string): string {
-  return path.replace(/^.*[/\\]/s, '').replace(/\.tervikproj$/i, '')
+  return basename(path).replace(/\.tervikproj$/i, '')
 }

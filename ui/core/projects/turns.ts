@@ -1,10 +1,11 @@
-import { inWriteOrder } from '../json-file'
+import { createQueue } from '../queue'
 
+const enqueue = createQueue()
 let latest: Promise<boolean> | null = null
 
 /** Saving, opening and leaving wait for each other: each would find the stores half changed by another. */
 export function inProjectTurn(operation: () => Promise<boolean>): Promise<boolean> {
-  const outcome = inWriteOrder('project', operation).finally(() => {
+  const outcome = enqueue(operation).finally(() => {
     if (latest === outcome) latest = null
   })
   latest = outcome

@@ -1,16 +1,20 @@
+import { createQueue } from '../queue'
 import { errorMessage } from './errors'
 import { consoleError, runCode } from './run'
 
-let lastTurn: Promise<unknown> = Promise.resolve()
+const enqueue = createQueue()
 
 /**
  * Runs `work` once all earlier work has ended. Whatever asks R about rows and then acts on the answer takes its turn
  * here, since clicks come faster than R answers. A failure goes to the console; its text is the result, else null.
  */
 export function inTurn(work: () => unknown): Promise<string | null> {
-  const turn = lastTurn.then(work).then(() => null, report)
-  lastTurn = turn
-  return turn
+  // Reported within the turn, so that the entry stands above whatever the next one echoes.
+  return enqueue(() =>
+    Promise.resolve()
+      .then(work)
+      .then(() => null, report),
+  )
 }
 
 export function report(failure: unknown): string {

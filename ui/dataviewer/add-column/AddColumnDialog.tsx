@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { ErrorLine } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { RadioGroup } from '@/core/components/RadioGroup'
@@ -102,9 +102,7 @@ function Frame({ title, action, run, onClose, children }: FrameProps) {
 
   const footer = (
     <>
-      <Button variant="outline" size="sm" onClick={onClose}>
-        Cancel
-      </Button>
+      <CancelButton onClick={onClose} />
       <Button type="submit" size="sm" disabled={running}>
         {running && <Spinner className="size-3.5 text-current" />}
         {running ? 'Running...' : action}

@@ -3,6 +3,8 @@
  * asked about, by which it tells later whether the same row still stands there. Marks are renewed after every
  * evaluation, so that a changed value and a later sort are seen one at a time.
  */
+import { endAll } from '@/core/persistence/debouncer'
+import { createQueue } from '@/core/queue'
 import { rClient } from '@/core/r/client'
 import { onEvaluated } from '@/core/r/run'
 import { useSessionStore } from '@/core/stores/session'
@@ -48,10 +50,10 @@ export async function displacedRows({ accessPath, envName, columnName, colLib }:
   return reply.rows.filter(({ state }) => !harmless.includes(state)).map(({ row }) => row)
 }
 
-let renewal: Promise<void> = Promise.resolve()
+const enqueue = createQueue()
 
 export function renewMarks() {
-  renewal = renewal.then(async () => {
+  void enqueue(async () => {
     const held = heldRows()
     const columns = held.filter((row, i) => i === held.findIndex((first) => sameColumn(first, row)))
     marked = marked.filter((known) => columns.some((column) => sameColumn(column, known)))
@@ -81,13 +83,10 @@ export function renameMarks(renamed: (column: EditedColumn) => EditedColumn) {
 
 /** Returns its end. */
 export function watchHeldRows(): () => void {
-  const ends = [
+  return endAll(
     onEvaluated(renewMarks),
     useGeometryEditStore.subscribe((now, before) => {
       if (selectActiveSession(now)?.currentRow !== selectActiveSession(before)?.currentRow) renewMarks()
     }),
-  ]
-  return () => {
-    for (const end of ends) end()
-  }
+  )
 }

@@ -1,6 +1,6 @@
 import { Check, X } from 'lucide-react'
 import { useMemo } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { cn } from '@/core/components/cn'
 import { Checkbox } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
@@ -73,9 +73,7 @@ export function SelectionPopup() {
       </VirtualList>
       <footer className="flex flex-none flex-wrap items-center justify-end gap-2 border-t p-2.5">
         <p className="w-full text-2xs text-muted">Enter to apply · Esc to cancel{merge && ' · adding to selection'}</p>
-        <Button variant="outline" size="sm" onClick={cancel}>
-          Cancel
-        </Button>
+        <CancelButton onClick={cancel} />
         <Button size="sm" onClick={() => applyPendingPicks(pending)}>
           <Check className="size-3.5" />
           Apply

@@ -1,4 +1,5 @@
 import type { MapLibreMap } from 'maplibre-gl'
+import { endAll } from '@/core/persistence/debouncer'
 import { selectActiveSessionViewState, useGeometryEditStore } from '@/editing/store'
 import { fitAllBbox } from '../model/fit'
 import { useSelectionStore } from '../model/selection-store'
@@ -40,10 +41,7 @@ export function bindCamera(map: MapLibreMap, startView: ViewState): () => void {
   // A map that was moved while it loaded stays where it is.
   if (wantedView() === startView) report()
   else follow()
-  const ends = [useGeometryEditStore.subscribe(follow), useSpatialStore.subscribe(follow), moves.unsubscribe]
-  return () => {
-    for (const end of ends) end()
-  }
+  return endAll(useGeometryEditStore.subscribe(follow), useSpatialStore.subscribe(follow), moves.unsubscribe)
 }
 
 /** Outlives the map: a request made before it exists is served on load, and none is served twice. */

@@ -1,8 +1,9 @@
 import { Database } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
-import { CancelButton, SubmitButton } from '../parts'
+import { SubmitButton } from '../parts'
 import { type ConnectMode, handleConnectObject, type StoredObject } from './actions'
 import { useDatabaseStore } from './store'
 

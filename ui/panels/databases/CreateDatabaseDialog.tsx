@@ -1,10 +1,10 @@
 import { Database } from 'lucide-react'
 import { useState } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { rClient } from '@/core/r/client'
-import { CancelButton, SubmitButton } from '../parts'
+import { SubmitButton } from '../parts'
 import { newDatabasePath } from './files'
 import { useDatabaseStore } from './store'
 

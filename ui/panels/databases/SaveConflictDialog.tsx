@@ -1,9 +1,9 @@
 import { TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
-import { CancelButton, SubmitButton } from '../parts'
+import { SubmitButton } from '../parts'
 import { type SaveConflict, suggestUniqueName } from './save-object'
 
 export function SaveConflictDialog({ conflict, onClose }: { conflict: SaveConflict; onClose(): void }) {

@@ -1,3 +1,5 @@
+import { basename } from '@/core/paths'
+
 const TVIK_ENDING = /\.tvik$/i
 
 /** The formats of the load-data dialog, without those of rasters. */
@@ -7,7 +9,6 @@ export const LOAD_DATA_EXTS = new Set(
   ),
 )
 
-export const basename = (path: string) => path.replace(/^.*[/\\]/s, '')
 export const getExt = (name: string) => /\.([^.]*)$/.exec(name)?.[1]?.toLowerCase() ?? ''
 export const isTvikFile = (name: string) => TVIK_ENDING.test(name)
 export const basenameTvik = (path: string) => basename(path).replace(TVIK_ENDING, '')

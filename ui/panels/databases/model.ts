@@ -1,8 +1,9 @@
 /** From the store to the rows of the database panel: the recent files, then the workspace folder's tree. */
 import type { DirectoryEntry } from '@shell/bridge/contract'
+import { basename } from '@/core/paths'
 import type { DatabaseObject } from '@/core/r/protocol'
 import type { TreeRow } from '../tree-keys'
-import { basename, isTvikFile } from './files'
+import { isTvikFile } from './files'
 import type { DatabaseState } from './store'
 
 export type DatabaseRow = TreeRow &

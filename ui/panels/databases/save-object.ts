@@ -1,3 +1,4 @@
+import { createQueue } from '@/core/queue'
 import { rClient } from '@/core/r/client'
 import { rComment } from '@/core/r/code'
 import { consoleError } from '@/core/r/run'
@@ -23,11 +24,10 @@ export function suggestUniqueName(base: string, existing: readonly string[]): st
 type Save = { source: string; filePath: string; onConflict(conflict: SaveConflict): void }
 
 /** Saves take turns: two that wait for a busy R would both find their name free, and one would replace the other. */
-let lastSave = Promise.resolve()
+const enqueue = createQueue()
 
 function saveInTurn(save: Save, name: string, mayReplace: boolean): Promise<void> {
-  lastSave = lastSave.then(() => saveNow(save, name, mayReplace))
-  return lastSave
+  return enqueue(() => saveNow(save, name, mayReplace))
 }
 
 async function saveNow(save: Save, name: string, mayReplace: boolean): Promise<void> {

@@ -1,11 +1,11 @@
 /** The frame and the fields that the three package dialogs share. */
 import { FolderOpen } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input, Select } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import type { PackageLibrary, ServerResponse } from '@/core/r/protocol'
-import { CancelButton, SubmitButton } from '../parts'
+import { SubmitButton } from '../parts'
 
 /** The dialogs stay mounted while closed, so that their fields keep what was typed. */
 export type DialogProps = { open: boolean; onClose(): void }

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { ErrorLine, Input, Select } from '@/core/components/fields'
 import type { FileFilter } from '../../platform'
@@ -113,9 +113,7 @@ export function FileChooser({ setup }: { setup: ChooserSetup }) {
         </div>
         <div className="flex items-center justify-end gap-2">
           <ErrorLine className="flex-1">{chooser.error}</ErrorLine>
-          <Button variant="outline" size="sm" onClick={cancel}>
-            Cancel
-          </Button>
+          <CancelButton onClick={cancel} />
           <Button type="submit" size="sm" className="min-w-18" disabled={!chooser.canConfirm}>
             {CONFIRM_LABELS[options.kind]}
           </Button>

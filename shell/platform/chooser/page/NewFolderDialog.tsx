@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { errorMessage } from '../../../error-message'
@@ -28,9 +28,7 @@ export function NewFolderDialog({ parent, onCreated, onClose }: NewFolderDialogP
       bodyClassName="grid gap-2"
       footer={
         <>
-          <Button variant="outline" size="sm" onClick={onClose}>
-            Cancel
-          </Button>
+          <CancelButton onClick={onClose} />
           <Button type="submit" size="sm" disabled={!name.trim()}>
             Create
           </Button>
