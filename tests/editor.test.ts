@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
-import type { EditorTab } from '@/editor/store'
+import type { EditorTab } from '@/core/stores/editor'
 import { type App, launchApp } from './support/app'
 import { activeTab, completions, cursorLine, editorText, newScript, offered, openScript } from './support/editor'
 import { PanelDriver } from './support/panels'

@@ -1,6 +1,6 @@
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
-import { App } from './core/App'
+import { App } from './app/App'
 import './core/style.css'
 
 const container = document.getElementById('root')

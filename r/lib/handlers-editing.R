@@ -24,7 +24,7 @@ handle_spatial_column <- function(body) {
 
 .has_z_or_m <- function(geometry) {
   if (inherits(geometry, "geos_geometry")) return(any(geos::geos_has_z(geometry), na.rm = TRUE))
-  any(vapply(unclass(geometry), inherits, NA, c("XYZ", "XYM", "XYZM")))
+  any(.tervik_dimensions(geometry) != "XY")
 }
 
 # Tells for each row whether it is still the one that its mark was taken of, and if so gives it a fresh mark.

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { qualifiedPath, rName } from '@/core/r/code'
-import type { EditorTab } from '@/editor/store'
+import type { EditorTab } from '@/core/stores/editor'
 import type { App } from './app'
 import { until } from './until'
 

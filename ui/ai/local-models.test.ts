@@ -1,7 +1,7 @@
 import type { StreamHandlers, StreamRequest } from '@shell/bridge/contract'
 import { expect, test, vi } from 'vitest'
+import { proxyFetch } from '@/core/proxy-fetch'
 import { fetchLocalContextSize, fetchLocalModels } from './local-models'
-import { proxyFetch } from './proxy-fetch'
 
 type Answer = (handlers: StreamHandlers) => void
 

@@ -1,6 +1,6 @@
+import { proxyFetch } from '@/core/proxy-fetch'
 import { elements, isText, member } from '@/core/records'
 import { LOCAL_PROVIDER_MAP } from './providers'
-import { proxyFetch } from './proxy-fetch'
 
 /** `error` says why the list is empty. */
 export type LocalModelList = { models: string[]; error?: string }

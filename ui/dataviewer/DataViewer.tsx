@@ -1,5 +1,5 @@
 import { GLOBAL_ENV } from '@/core/r/code'
-import { type EditorTab, useEditorStore } from '@/editor/store'
+import { type EditorTab, useEditorStore } from '@/core/stores/editor'
 import { MatrixView } from './MatrixView'
 import { DataFrameView } from './table/DataFrameView'
 import { VectorView } from './VectorView'

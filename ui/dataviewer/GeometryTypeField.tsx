@@ -1,5 +1,5 @@
+import { SF_GEOM_TYPES, type SfGeomType, sfGeomTypeLabel } from '@/core/column-types'
 import { Field, Select } from '@/core/components/fields'
-import { SF_GEOM_TYPES, type SfGeomType, sfGeomTypeLabel } from './column-types'
 
 type GeometryTypeFieldProps = { value: SfGeomType; onChange(type: SfGeomType): void; className?: string }
 

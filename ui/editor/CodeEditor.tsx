@@ -1,8 +1,8 @@
 import { lazy, Suspense } from 'react'
 import { cn } from '@/core/components/cn'
 import { Panel } from '@/core/components/Panel'
+import { useEditorStore } from '@/core/stores/editor'
 import { DataViewer } from '@/dataviewer/DataViewer'
-import { useEditorStore } from './store'
 import { TabBar } from './TabBar'
 
 // The editor component is the largest part of the page; the rest of the window doesn't wait for it.

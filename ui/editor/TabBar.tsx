@@ -3,9 +3,9 @@ import { useEffect, useRef, useState } from 'react'
 import { cn } from '@/core/components/cn'
 import { DropdownMenu, MenuItem } from '@/core/components/DropdownMenu'
 import { IconButton } from '@/core/components/IconButton'
+import { type EditorTab, useEditorStore } from '@/core/stores/editor'
 import { CreateDataDialog } from './create-data/CreateDataDialog'
 import { DATA_KINDS, type DataKind } from './create-data/code'
-import { type EditorTab, useEditorStore } from './store'
 
 export function TabBar() {
   const { tabs, activeTabId, addTab } = useEditorStore()

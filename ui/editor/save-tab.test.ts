@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { findTab, useEditorStore } from '@/core/stores/editor'
 import { useSessionStore } from '@/core/stores/session'
 import { openScriptFile, saveTab, saveTabAs } from './save-tab'
-import { findTab, useEditorStore } from './store'
 
 const store = () => useEditorStore.getState()
 const lastEntry = () => useSessionStore.getState().consoleHistory.at(-1)

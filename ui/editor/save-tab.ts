@@ -1,6 +1,6 @@
 import { errorMessage } from '@/core/r/errors'
 import { consoleError } from '@/core/r/run'
-import { findTab, useEditorStore } from './store'
+import { findTab, useEditorStore } from '@/core/stores/editor'
 
 /** Asks for a script file and opens it. Gives its tab's id, or null when the user cancels or the file can't be read. */
 export async function openScriptFile(): Promise<string | null> {

@@ -22,8 +22,6 @@ type TreeProps<Row> = {
   foldsOnClick?(row: Row): boolean
   /** The row's context menu; null for a row that has none. */
   menu(row: Row, place: MenuPlace): ReactNode
-  /** A dialog that a row's menu opened is shown. When it closes, the focus comes back. */
-  isAsking: boolean
   children(row: Row): ReactNode
 }
 
@@ -39,7 +37,7 @@ function useCurrentRow(rows: readonly TreeRow[], isCovered: boolean) {
   const followedKey = chosen && rows[index]?.key
 
   useEffect(() => {
-    // A menu or dialog that closes and a row that goes leave the focus nowhere.
+    // A menu that closes and a row that goes leave the focus nowhere.
     const isFocusLost = document.activeElement === document.body
     if (followedKey && !isCovered && isFocusLost) element.current?.focus({ preventScroll: true })
   }, [followedKey, isCovered])
@@ -55,12 +53,12 @@ function useCurrentRow(rows: readonly TreeRow[], isCovered: boolean) {
 
 /** The tree of every workspace panel: drawn only where it is seen, and worked by pointer or keyboard. */
 export function Tree<Row extends TreeRow>(props: TreeProps<Row>) {
-  const { label, rows, rowHeight, onToggle, onActivate, foldsOnClick = () => true, menu, isAsking, children } = props
+  const { label, rows, rowHeight, onToggle, onActivate, foldsOnClick = () => true, menu, children } = props
   const [opened, setOpened] = useState<{ key: string; x: number; y: number } | null>(null)
   const menuRow = opened && rows.find(({ key }) => key === opened.key)
   const openMenu = menuRow && menu(menuRow, { x: opened.x, y: opened.y, onClose: () => setOpened(null) })
   if (opened && !openMenu) setOpened(null)
-  const current = useCurrentRow(rows, opened !== null || isAsking)
+  const current = useCurrentRow(rows, opened !== null)
 
   function onKeyDown(event: KeyboardEvent, row: Row, index: number) {
     if (event.target !== event.currentTarget || event.ctrlKey || event.metaKey || event.altKey) return

@@ -1,5 +1,6 @@
+import { debouncer } from '@/core/debouncer'
+import { endAll } from '@/core/end-all'
 import { createJsonFileStore } from '@/core/json-file'
-import { debouncer, endAll } from '@/core/persistence/debouncer'
 import { elements, isText, member } from '@/core/records'
 import { usePlottingStore } from './store'
 

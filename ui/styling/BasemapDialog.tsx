@@ -3,9 +3,11 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { Button } from '@/core/components/Button'
 import { cn } from '@/core/components/cn'
 import { SecretInput } from '@/core/components/SecretInput'
+import { Note, Section } from '@/core/controls/Section'
+import { StyleDialog } from '@/core/controls/StyleDialog'
+import { useApiKeysStore } from '@/core/stores/api-keys'
 import { useBasemapStore } from '@/core/themes/basemap-store'
 import { useThemeStore } from '@/core/themes/store'
-import { useApiKeysStore } from './api-keys'
 import { BasemapCard } from './BasemapCard'
 import {
   activeBasemapId,
@@ -20,8 +22,6 @@ import {
   STADIA_DEFS,
   STREETS_DEFS,
 } from './basemaps'
-import { Note, Section } from './controls/Section'
-import { StyleDialog } from './controls/StyleDialog'
 
 type Group = { name: string; defs: readonly BasemapDefinition[]; apiKeyId?: KeyedProvider }
 

@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react'
 import { Field, SegmentedControl, Select } from '@/core/components/fields'
+import type { Bound } from '@/core/controls/bind'
+import { ColorField } from '@/core/controls/ColorField'
+import { Section } from '@/core/controls/Section'
+import { SwatchGrid } from '@/core/controls/SwatchGrid'
+import type { ColorBinding } from '@/map/model/styles'
 import { ALL_PALETTE_KEYS, ALL_SCALE_KEYS, paletteColors, scaleColors } from './colors'
-import type { Bound } from './controls/bind'
-import { ColorField } from './controls/ColorField'
-import { Section } from './controls/Section'
-import { SwatchGrid } from './controls/SwatchGrid'
-import type { ColorBinding, LayerDataColumn } from './symbology'
+import type { LayerDataColumn } from './symbology'
 
 const COLUMN_KINDS = {
   numeric: { tag: 'num', label: 'Scale', first: 'viridis', swatches: { keys: ALL_SCALE_KEYS, colorsOf: scaleColors } },

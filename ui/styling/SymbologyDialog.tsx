@@ -1,14 +1,15 @@
 import { Field } from '@/core/components/fields'
+import { ButtonGroup } from '@/core/controls/ButtonGroup'
+import { fieldsOf } from '@/core/controls/bind'
+import { Section } from '@/core/controls/Section'
+import { PercentSlider, Slider } from '@/core/controls/Slider'
+import { StyleDialog } from '@/core/controls/StyleDialog'
 import { drawnFamily } from '@/map/model/families'
 import { useLayer, useSpatialStore } from '@/map/model/spatial-store'
+import type { LayerSymbology } from '@/map/model/styles'
 import { ColorSection } from './ColorSection'
-import { ButtonGroup } from './controls/ButtonGroup'
-import { fieldsOf } from './controls/bind'
-import { Section } from './controls/Section'
-import { PercentSlider, Slider } from './controls/Slider'
-import { StyleDialog } from './controls/StyleDialog'
 import { POINT_SHAPES } from './point-shapes'
-import { getEffectiveSym, getLayerDataColumns, type LayerSymbology, LINE_DASHES } from './symbology'
+import { getEffectiveSym, getLayerDataColumns, LINE_DASHES } from './symbology'
 
 const SHAPE_OPTIONS = POINT_SHAPES.map(({ shape, glyph }) => ({ value: shape, label: glyph, title: shape }))
 const DASH_OPTIONS = LINE_DASHES.map(({ dash, text, title }) => ({

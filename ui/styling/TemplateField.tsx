@@ -3,9 +3,9 @@ import { useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { Button } from '@/core/components/Button'
 import { Input } from '@/core/components/fields'
-import type { Bound } from './controls/bind'
-import { Note } from './controls/Section'
-import { useUnfolded } from './controls/use-unfolded'
+import type { Bound } from '@/core/controls/bind'
+import { Note } from '@/core/controls/Section'
+import { useUnfolded } from '@/core/controls/use-unfolded'
 import type { LayerDataColumn } from './symbology'
 
 /** The text of a layer's labels, with a list that inserts a column at the caret. */

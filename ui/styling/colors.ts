@@ -63,11 +63,6 @@ export function rampColors(key: string, invert: boolean): readonly string[] {
 /** A palette starts again when it runs out. */
 export const colorAt = (colors: Colors, index: number) => colors[index % colors.length] ?? colors[0]
 
-export const cssGradient = (colors: readonly string[]) => `linear-gradient(to right, ${colors.join(', ')})`
-
-/** Colour fields store what is typed, so a record may hold the mere beginning of a colour. */
-export const isCompleteColor = (text: string) => /^#[0-9a-f]{6}$/i.test(text)
-
 export function hexChannels(hex: string): [red: number, green: number, blue: number] {
   const channel = (start: number) => Number.parseInt(hex.slice(start, start + 2), 16)
   return [channel(1), channel(3), channel(5)]

@@ -1,8 +1,9 @@
 import type { ExpressionSpecification } from 'maplibre-gl'
+import type { LabelAnchor, LabelSettings } from '@/map/model/styles'
 import { columnValue } from './drawn-columns'
 
 /** The part of a label that is placed at its feature's point, row by row. */
-export const ANCHOR_GRID = [
+export const ANCHOR_GRID: readonly { anchor: LabelAnchor; title: string }[] = [
   { anchor: 'top-left', title: 'Top Left' },
   { anchor: 'top', title: 'Top' },
   { anchor: 'top-right', title: 'Top Right' },
@@ -12,35 +13,7 @@ export const ANCHOR_GRID = [
   { anchor: 'bottom-left', title: 'Bottom Left' },
   { anchor: 'bottom', title: 'Bottom' },
   { anchor: 'bottom-right', title: 'Bottom Right' },
-] as const
-
-export type LabelAnchor = (typeof ANCHOR_GRID)[number]['anchor']
-
-export type LabelSettings = {
-  enabled: boolean
-  /** Text with column names in braces: "City: {NAME}". */
-  field: string
-  fontSize: number
-  fontFamily: string
-  bold: boolean
-  italic: boolean
-  color: string
-  opacity: number
-  haloColor: string
-  haloWidth: number
-  haloBlur: number
-  anchor: LabelAnchor
-  /** In ems, like `offsetY`, `letterSpacing` and `maxWidth`. */
-  offsetX: number
-  offsetY: number
-  overlapStrategy: 'never' | 'cooperative' | 'always'
-  textTransform: 'none' | 'uppercase' | 'lowercase'
-  letterSpacing: number
-  maxWidth: number
-  /** Pixels between repeated labels along a line. */
-  symbolSpacing: number
-  minZoom: number
-}
+]
 
 export const DEFAULT_LABEL_SETTINGS: LabelSettings = {
   enabled: false,

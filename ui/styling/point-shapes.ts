@@ -1,4 +1,4 @@
-export type PointShape = 'circle' | 'square' | 'triangle' | 'cross' | 'diamond'
+import type { PointShape } from '@/map/model/styles'
 
 export const POINT_SHAPES: readonly { shape: PointShape; glyph: string }[] = [
   { shape: 'circle', glyph: '●' },

@@ -1,26 +1,13 @@
 /** Rasters are drawn from tiles that the R server renders once it has registered them. */
+
 import { rClient } from '@/core/r/client'
 import { errorMessage, isUnanswered, retryOnLostConnection } from '@/core/r/errors'
 import { withPowerBlock } from '@/core/r/power'
-import type { Bbox, RasterInfo, RasterRegistration, RasterSymbology } from '@/core/r/protocol'
+import type { Bbox, RasterRegistration, RasterSymbology } from '@/core/r/protocol'
 import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
+import type { RasterLayerInfo, RasterMeta } from '@/map/model/styles'
 import { EMPTY_FEATURE_COLLECTION, type LayerDraft, type SpatialLayer } from '@/map/model/types'
 import { defaultRasterSymbology, suitsRaster, toSymbologyPayload } from './raster-symbology'
-
-export type RasterMeta = Omit<RasterInfo, 'resolution' | 'extent4326'>
-
-export type RasterLayerInfo = {
-  /** The server's id. Unlike the map layer's id it changes with every fresh registration. */
-  layerId: string
-  /** Rises with every restyle; tiles of one version never change. */
-  version: number
-  bounds: Bbox
-  maxzoom: number
-  meta: RasterMeta
-  symbology: RasterSymbology
-  /** The values that the stretch resolved to, one per selected band. */
-  stretchRange: { lo: number[]; hi: number[] }
-}
 
 const WHOLE_MAP: Bbox = [-180, -85, 180, 85]
 const REGISTER_RETRIES = 2

@@ -3,7 +3,8 @@ import { create } from 'zustand'
 import { errorMessage } from '@/core/r/errors'
 import type { RasterSymbology } from '@/core/r/protocol'
 import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
-import { type RasterLayerInfo, registerRaster, unregisterRaster } from './raster-layers'
+import type { RasterLayerInfo } from '@/map/model/styles'
+import { registerRaster, unregisterRaster } from './raster-layers'
 
 /** Turns a run of keystrokes or clicks into one request. */
 const SEND_DELAY_MS = 350

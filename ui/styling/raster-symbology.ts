@@ -5,8 +5,8 @@ import type {
   RasterSymbology,
   RasterSymbologyPayload,
 } from '@/core/r/protocol'
+import type { RasterLayerInfo } from '@/map/model/styles'
 import { rampColors } from './colors'
-import type { RasterLayerInfo } from './raster-layers'
 
 export const DEFAULT_RASTER_SYMBOLOGY: RasterSymbology = {
   mode: 'singleband',

@@ -1,10 +1,11 @@
 import { Color, createExpression } from '@maplibre/maplibre-gl-style-spec'
 import { expect, test } from 'vitest'
+import type { ColumnType } from '@/map/model/styles'
 import { pointFeatures } from '@/map/test-layers'
 import { CATEGORICAL_PALETTES, SEQUENTIAL_SCALES } from './colors'
 import { parseFieldTemplate, resolveFont } from './labels'
 import { shortNumber } from './short-number'
-import { buildColorExpression, type ColumnType, getColumnInfo, getEffectiveSym } from './symbology'
+import { buildColorExpression, getColumnInfo, getEffectiveSym } from './symbology'
 
 const FIXED = '#123456'
 const { viridis } = SEQUENTIAL_SCALES

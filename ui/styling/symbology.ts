@@ -1,33 +1,10 @@
 import type { ExpressionSpecification } from 'maplibre-gl'
 import { drawnFamily } from '@/map/model/families'
 import { userAttributes } from '@/map/model/features'
+import type { ColorBinding, ColumnType, LayerSymbology, LineDash } from '@/map/model/styles'
 import type { LayerFeature, SpatialLayer } from '@/map/model/types'
 import { colorAt, paletteColors, scaleColors } from './colors'
 import { columnValue } from './drawn-columns'
-import type { PointShape } from './point-shapes'
-
-export type ColumnType = 'numeric' | 'categorical'
-
-/** A colour driven by an attribute. `type` is fixed when the binding is made and says which table `scale` names. */
-export type ColorBinding = { column: string; type: ColumnType; scale: string }
-
-export type LineDash = 'solid' | 'dashed' | 'dotted'
-
-export type LayerSymbology = {
-  fillColor: string
-  fillOpacity: number
-  borderColor: string
-  borderWidth: number
-  haloColor: string
-  haloStrength: number
-  pointSize: number
-  pointShape: PointShape
-  lineWidth: number
-  lineDash: LineDash
-  fillColorBinding?: ColorBinding
-  borderColorBinding?: ColorBinding
-  haloColorBinding?: ColorBinding
-}
 
 export const LINE_DASHES: readonly { dash: LineDash; title: string; text: string }[] = [
   { dash: 'solid', title: 'Solid', text: '——————' },

@@ -17,6 +17,9 @@ const shift = (pointer: number, size: number, room: number) => (pointer + size >
 export function ContextMenu({ x, y, items, onClose }: ContextMenuProps) {
   const [menu, setMenu] = useState<HTMLElement | null>(null)
   const [offset, setOffset] = useState({ x: 0, y: 0 })
+  const [owner] = useState(() => document.activeElement)
+  // Before the entry acts, so that a dialog it opens knows where the focus belongs.
+  const returnFocus = () => owner instanceof HTMLElement && owner.focus({ preventScroll: true })
 
   useLayoutEffect(() => {
     if (menu) setOffset({ x: shift(x, menu.offsetWidth, innerWidth), y: shift(y, menu.offsetHeight, innerHeight) })
@@ -42,27 +45,33 @@ export function ContextMenu({ x, y, items, onClose }: ContextMenuProps) {
           event.stopPropagation()
         }}
       >
-        {items.map(entry)}
+        {entries(items, returnFocus)}
       </Radix.Content>
     </Radix.Root>,
     document.body,
   )
 }
 
-function entry(item: ContextMenuItem, index: number) {
-  if (item.separator) return <MenuSeparator key={index} />
-  if (item.submenu?.length) {
+function entries(items: ContextMenuItem[], beforeAction: () => void) {
+  return items.map((item, index) => {
+    if (item.separator) return <MenuSeparator key={index} />
+    if (item.submenu?.length) {
+      return (
+        <Submenu key={index} label={item.label} disabled={item.disabled}>
+          {entries(item.submenu, beforeAction)}
+        </Submenu>
+      )
+    }
+    const act = () => {
+      beforeAction()
+      item.onClick?.()
+    }
     return (
-      <Submenu key={index} label={item.label} disabled={item.disabled}>
-        {item.submenu.map(entry)}
-      </Submenu>
+      <MenuItem key={index} disabled={item.disabled} onSelect={act}>
+        <span className={cn('overflow-hidden text-ellipsis whitespace-pre', item.destructive && 'text-error')}>
+          {item.label}
+        </span>
+      </MenuItem>
     )
-  }
-  return (
-    <MenuItem key={index} disabled={item.disabled} onSelect={() => item.onClick?.()}>
-      <span className={cn('overflow-hidden text-ellipsis whitespace-pre', item.destructive && 'text-error')}>
-        {item.label}
-      </span>
-    </MenuItem>
-  )
+  })
 }

@@ -33,8 +33,8 @@ export function Modal({ open = true, ...props }: ModalProps) {
 
 function OpenModal({ onClose, veil = true, className, ...content }: ModalProps) {
   const frame = useRef<HTMLDivElement>(null)
-  // Only the keyboard's place is kept: a clicked button that got the focus back would take the next Enter.
-  const [opener] = useState(() => document.querySelector<HTMLElement>(':focus-visible'))
+  // Only the keyboard's place and a tree's row are kept: a clicked button that got the focus back would take the next Enter.
+  const [opener] = useState(() => document.querySelector<HTMLElement>(':focus-visible, [role=treeitem]:focus'))
   return (
     <Dialog.Root open onOpenChange={onClose}>
       <Dialog.Portal>

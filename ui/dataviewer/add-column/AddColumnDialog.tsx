@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react'
+import { PLAIN_TYPES, type PlainType } from '@/core/column-types'
 import { Button, CancelButton } from '@/core/components/Button'
 import { ErrorLine } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
@@ -16,7 +17,6 @@ import {
   vectorConversion,
 } from '../code/add-column-code'
 import type { TableShape } from '../code/table-shape'
-import { PLAIN_TYPES, type PlainType } from '../column-types'
 import { ColumnFields } from './ColumnFields'
 
 type Closable = { onClose(): void }

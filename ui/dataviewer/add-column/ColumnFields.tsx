@@ -1,12 +1,12 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useState } from 'react'
+import { PLAIN_TYPES, type PlainType } from '@/core/column-types'
 import { Button } from '@/core/components/Button'
+import { FormulaInput, R_FUNCTIONS } from '@/core/components/FormulaInput'
 import { Checkbox, Field, Input, Select } from '@/core/components/fields'
 import { RadioGroup } from '@/core/components/RadioGroup'
 import { AGR_CHOICES, type ColumnForm } from '../code/add-column-code'
 import { isDataTable, type TableShape } from '../code/table-shape'
-import { PLAIN_TYPES, type PlainType } from '../column-types'
-import { FormulaInput, R_FUNCTIONS } from '../FormulaInput'
 import { GeometryTypeField } from '../GeometryTypeField'
 
 type FormProps = { form: ColumnForm; onChange(change: Partial<ColumnForm>): void }

@@ -1,5 +1,5 @@
+import { isFactorColumn, isListColumn } from '@/core/column-types'
 import { rStr } from '@/core/r/code'
-import { isFactorColumn, isListColumn } from '../column-types'
 import { columnAt, columnExpression, columnSubscript, isSfDataTable, type TableShape } from './table-shape'
 
 const NUMBER = String.raw`(?:(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?|0x[\da-f]+)`

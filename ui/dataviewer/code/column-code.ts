@@ -1,5 +1,5 @@
+import { type Column, type ColumnType, isFactorColumn, isGeomColumn, isSfColumn } from '@/core/column-types'
 import { rStr } from '@/core/r/code'
-import { type Column, type ColumnType, isFactorColumn, isGeomColumn, isSfColumn } from '../column-types'
 import { columnAt, columnExpression, columnSubscript, hasOwnName, isDataTable, type TableShape } from './table-shape'
 
 const isActiveGeometry = (table: TableShape, index: number) =>

@@ -1,6 +1,6 @@
 import { type MouseEvent, memo, type ReactNode } from 'react'
+import { isGeomColumn } from '@/core/column-types'
 import { cn } from '@/core/components/cn'
-import { isGeomColumn } from '../column-types'
 import { digitsFit } from './geometry'
 import type { Row } from './sheet'
 import type { EditedCell } from './use-cell-editor'

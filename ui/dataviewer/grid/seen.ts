@@ -1,4 +1,4 @@
-import { type Column, isNumberColumn } from '../column-types'
+import { type Column, isNumberColumn } from '@/core/column-types'
 import type { Outline, Row } from './sheet'
 
 /** The cells of a row as the user saw them; null for one whose own edit is still on its way. */

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand'
-import { type Column, isNumberColumn } from '../column-types'
+import { type Column, isNumberColumn } from '@/core/column-types'
 import { CHUNK_SIZE, chunkOf, estimateColWidth, MIN_COL_WIDTH, moveItem } from './geometry'
 import type { SeenRow } from './seen'
 

@@ -1,4 +1,4 @@
-import { countBelow } from '../row-changes'
+import { countBelow } from '@/core/row-changes'
 
 /** The rows that a grid lists: all of them, or some in ascending order. A place is a position in that list. */
 export type ShownRows = {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { isGeomColumn } from '../column-types'
+import { isGeomColumn } from '@/core/column-types'
 import { type Direction, nextCell } from './geometry'
 import type { CellChange, Sheet } from './sheet'
 import type { ShownRows } from './shown-rows'

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffectEvent, useLayoutEffect } from 'react'
-import { isGeomColumn } from '../column-types'
+import { isGeomColumn } from '@/core/column-types'
 import { CellField } from './CellField'
 import { offsetToShow } from './geometry'
 import { rowAt, type SheetState } from './sheet'

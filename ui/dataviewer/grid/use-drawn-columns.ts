@@ -1,5 +1,5 @@
 import { type CSSProperties, useMemo } from 'react'
-import { type Column, isNumberColumn } from '../column-types'
+import { type Column, isNumberColumn } from '@/core/column-types'
 import { drawnStretch, rem } from './geometry'
 import type { SheetState } from './sheet'
 

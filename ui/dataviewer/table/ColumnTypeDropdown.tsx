@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
+import { COLUMN_TYPES, type ColumnType } from '@/core/column-types'
 import { cn } from '@/core/components/cn'
 import { DropdownMenu, MenuItem } from '@/core/components/DropdownMenu'
-import { COLUMN_TYPES, type ColumnType } from '../column-types'
 
 type Props = { currentType: string; onTypeChange(type: ColumnType): void }
 

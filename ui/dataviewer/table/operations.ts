@@ -1,8 +1,9 @@
+import type { ColumnType } from '@/core/column-types'
+import { afterDeletion, afterMove, type RowMapping } from '@/core/row-changes'
 import { followColumn } from '@/editing/staging/follow'
+import { announceRowChange } from '@/map/model/announce-row-change'
 import type { NewColumn } from '../code/add-column-code'
-import type { ColumnType } from '../column-types'
 import type { Sheet } from '../grid/sheet'
-import { afterDeletion, afterMove, announceRowChange, type RowMapping } from '../row-changes'
 import type { ViewedObject } from '../viewed-object'
 import { sourceOf } from './source'
 

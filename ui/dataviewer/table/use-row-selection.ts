@@ -1,8 +1,9 @@
 import { type MouseEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react'
-import { selKey, useSelectionStore } from '@/map/model/selection-store'
+import { selKey } from '@/core/object-key'
+import { onRowsChanged } from '@/core/row-changes'
+import { useSelectionStore } from '@/map/model/selection-store'
 import type { GridHandle } from '../grid/Grid'
 import { allRows, onlyRows } from '../grid/shown-rows'
-import { onRowsChanged } from '../row-changes'
 import type { ViewedObject } from '../viewed-object'
 import { afterRowClick } from './row-click'
 

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { onRowsChanged, type RowChange } from '@/core/row-changes'
 import type { Sheet } from '../grid/sheet'
 import { type EditedCell, useCellEditor } from '../grid/use-cell-editor'
-import { onRowsChanged, type RowChange } from '../row-changes'
 import type { ViewedObject } from '../viewed-object'
 import type { TableOperations } from './operations'
 import { sourceOf } from './source'

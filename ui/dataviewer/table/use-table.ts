@@ -1,15 +1,15 @@
 import { useEffect } from 'react'
-import { useEnvironmentStore } from '@/core/stores/environment'
-import { useSelectionStore } from '@/map/model/selection-store'
-import { estimateColWidth } from '../grid/geometry'
-import type { Sheet, WidthRule } from '../grid/sheet'
-import { useSheet } from '../grid/use-sheet'
 import {
   registerDataViewerCellUpdate,
   registerDataViewerRefresh,
   unregisterDataViewerCellUpdate,
   unregisterDataViewerRefresh,
-} from '../refresh-registry'
+} from '@/core/refresh-registry'
+import { useEnvironmentStore } from '@/core/stores/environment'
+import { useSelectionStore } from '@/map/model/selection-store'
+import { estimateColWidth } from '../grid/geometry'
+import type { Sheet, WidthRule } from '../grid/sheet'
+import { useSheet } from '../grid/use-sheet'
 import type { ViewedObject } from '../viewed-object'
 import { findTvikProxy, sourceOf } from './source'
 

@@ -1,8 +1,9 @@
 /** A new feature is a new row: it is appended in R at once, and deleted again when it is undone or discarded. */
 import type { Point } from 'geojson'
 import { inTurn, report, runOrThrow } from '@/core/r/turns'
-import { triggerDataViewerRefresh } from '@/dataviewer/refresh-registry'
-import { afterDeletion, announceRowChange } from '@/dataviewer/row-changes'
+import { triggerDataViewerRefresh } from '@/core/refresh-registry'
+import { afterDeletion } from '@/core/row-changes'
+import { announceRowChange } from '@/map/model/announce-row-change'
 import { pendingGroupKey } from '@/map/model/staged-edits'
 import type { PendingEditMeta } from '@/map/model/types'
 import { type EditTarget, layerOf, metaOf, spatialStore } from '../edited-layer'

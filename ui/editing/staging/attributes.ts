@@ -1,10 +1,10 @@
+import { isFactorColumn, isNumberColumn } from '@/core/column-types'
 import { qualifiedPath, rStr } from '@/core/r/code'
 import type { ColumnInfo } from '@/core/r/protocol'
 import { inTurn, runOrThrow } from '@/core/r/turns'
+import { triggerDataViewerRefresh } from '@/core/refresh-registry'
 import { cellValueCode, checkForm, isWrittenThroughColumn } from '@/dataviewer/code/cell-code'
 import type { TableShape } from '@/dataviewer/code/table-shape'
-import { isFactorColumn, isNumberColumn } from '@/dataviewer/column-types'
-import { triggerDataViewerRefresh } from '@/dataviewer/refresh-registry'
 import { type AttributePrompt, editStore } from '../store'
 import { checkRowsUnchanged } from './checks'
 

@@ -1,5 +1,5 @@
 /** Sessions and the commit log know rows by position and layers by id, and so have to follow both. */
-import type { RowChange } from '@/dataviewer/row-changes'
+import type { RowChange } from '@/core/row-changes'
 import { findMatchingLayer, type LayerEntry, showsObject } from '@/map/model/layers'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import { isGeometryEdit } from '@/map/model/staged-edits'

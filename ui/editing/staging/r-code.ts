@@ -1,7 +1,7 @@
+import { isGeosColumn } from '@/core/column-types'
 import { qualifiedPath, rStr } from '@/core/r/code'
 import type { GeometryColumnInfo } from '@/core/r/protocol'
 import { appendRowCode } from '@/dataviewer/code/row-code'
-import { isGeosColumn } from '@/dataviewer/column-types'
 import { buildDeleteRowsRCode } from '@/map/model/staged-edits'
 import type { EditedColumn } from '../session'
 

@@ -3,12 +3,12 @@
  * asked about, by which it tells later whether the same row still stands there. Marks are renewed after every
  * evaluation, so that a changed value and a later sort are seen one at a time.
  */
-import { endAll } from '@/core/persistence/debouncer'
+import { endAll } from '@/core/end-all'
 import { createQueue } from '@/core/queue'
 import { rClient } from '@/core/r/client'
 import { onEvaluated } from '@/core/r/run'
+import type { RowChange } from '@/core/row-changes'
 import { useSessionStore } from '@/core/stores/session'
-import type { RowChange } from '@/dataviewer/row-changes'
 import { layerOf, spatialStore, stagedEditsOf } from '../edited-layer'
 import { type EditedColumn, type EditedRow, sameObject } from '../session'
 import { editStore, selectActiveSession, useGeometryEditStore } from '../store'

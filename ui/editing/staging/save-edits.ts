@@ -1,7 +1,7 @@
 import { rClient } from '@/core/r/client'
 import { inTurn, runOrThrow } from '@/core/r/turns'
+import { triggerDataViewerCellUpdate, triggerDataViewerRefresh } from '@/core/refresh-registry'
 import { useSessionStore } from '@/core/stores/session'
-import { triggerDataViewerCellUpdate, triggerDataViewerRefresh } from '@/dataviewer/refresh-registry'
 import { showsObject } from '@/map/model/layers'
 import { getLayer } from '@/map/model/spatial-store'
 import { isGeometryEdit, wktToCellDisplay } from '@/map/model/staged-edits'

@@ -3,9 +3,9 @@ import { createPortal } from 'react-dom'
 import { useStore } from 'zustand'
 import { cn } from '@/core/components/cn'
 import { useThemeStore } from '@/core/themes/store'
+import { iconFor } from '@/core/type-icons'
 import type { CompletionCandidate } from './candidates'
 import type { CaretRect, Completer } from './completer'
-import { iconFor } from './icons'
 
 // In pixels at UI scale 1.
 const ROW_H = 22

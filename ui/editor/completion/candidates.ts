@@ -1,8 +1,8 @@
 import { GLOBAL_ENV, rName } from '@/core/r/code'
 import type { ColumnInfo, FormalArgument } from '@/core/r/protocol'
+import type { CompletionKind } from '@/core/type-icons'
 import { analyzeContext, type CompletionContext } from './context'
 import type { EnvIndex, IndexedFunction, IndexedObject } from './env-index'
-import type { CompletionKind } from './icons'
 import { type Match, rank } from './ranking'
 import { R_KEYWORDS, SNIPPETS } from './snippets'
 

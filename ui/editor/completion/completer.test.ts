@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { rClient } from '@/core/r/client'
 import type { EnvironmentEntry, EnvironmentObject } from '@/core/r/protocol'
 import { useEnvironmentStore } from '@/core/stores/environment'
-import { usePackagesStore } from '@/panels/packages/store'
+import { usePackagesStore } from '@/core/stores/packages'
 import { createCompleter } from './completer'
 
 function environment(name: string, classes: Record<string, string>): EnvironmentEntry {

@@ -1,10 +1,10 @@
-import { fetchEnvironments } from '@/core/lifecycle/r-panels'
 import { rClient } from '@/core/r/client'
+import { fetchEnvironments } from '@/core/r/environments'
 import type { ColumnInfo, FormalArgument } from '@/core/r/protocol'
 import { onEvaluated, settled } from '@/core/r/run'
 import { wsClient } from '@/core/r/socket'
 import { useEnvironmentStore } from '@/core/stores/environment'
-import { usePackagesStore } from '@/panels/packages/store'
+import { usePackagesStore } from '@/core/stores/packages'
 import type { CompletionDeps, CompletionPackage, Wants } from './candidates'
 import { buildEnvIndex } from './env-index'
 

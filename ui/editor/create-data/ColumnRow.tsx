@@ -1,8 +1,8 @@
 import { X } from 'lucide-react'
 import { cn } from '@/core/components/cn'
+import { FormulaInput, R_FUNCTIONS } from '@/core/components/FormulaInput'
 import { Checkbox, Field, Input, Select } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
-import { FormulaInput, R_FUNCTIONS } from '@/dataviewer/FormulaInput'
 import { GeometryTypeField } from '@/dataviewer/GeometryTypeField'
 import { type DataKind, isSpatial, isTable, NEW_COLUMN_TYPES, type NewColumn } from './code'
 

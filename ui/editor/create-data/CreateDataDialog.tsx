@@ -1,13 +1,13 @@
 import { Plus } from 'lucide-react'
 import { useRef, useState } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { Spinner } from '@/core/components/Spinner'
 import { GLOBAL_ENV } from '@/core/r/code'
 import { runCode } from '@/core/r/run'
+import { useEditorStore } from '@/core/stores/editor'
 import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
-import { useEditorStore } from '../store'
 import { ColumnRow } from './ColumnRow'
 import { buildCode, createdClass, type DataKind, type NewColumn } from './code'
 
@@ -53,9 +53,7 @@ export function CreateDataDialog({ open, onOpenChange, type: kind }: CreateDataD
 
   const footer = (
     <>
-      <Button variant="ghost" size="sm" onClick={close}>
-        Cancel
-      </Button>
+      <CancelButton onClick={close} />
       <Button size="sm" disabled={busy} onClick={create}>
         {busy && <Spinner className="size-3.5 text-current" />}
         {busy ? 'Creating...' : 'Create'}

@@ -1,5 +1,5 @@
+import { COLUMN_TYPES, type SfGeomType } from '@/core/column-types'
 import { isBareName, rName, rStr } from '@/core/r/code'
-import { COLUMN_TYPES, type SfGeomType } from '@/dataviewer/column-types'
 
 export const DATA_KINDS = ['vector', 'matrix', 'data.frame', 'tibble', 'data.table'] as const
 export type DataKind = (typeof DATA_KINDS)[number]

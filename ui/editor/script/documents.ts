@@ -1,5 +1,5 @@
 import { editor as monaco, Range } from 'monaco-editor/editor/editor.api'
-import { type EditorTab, useEditorStore } from '../store'
+import { type EditorTab, useEditorStore } from '@/core/stores/editor'
 import { type Editor, showModel } from './monaco'
 import { minimalEdit } from './text-edit'
 

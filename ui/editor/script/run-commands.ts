@@ -1,7 +1,7 @@
 import { editor as monaco, Range } from 'monaco-editor/editor/editor.api'
 import { runCode } from '@/core/r/run'
+import { useEditorStore } from '@/core/stores/editor'
 import { saveTab } from '../save-tab'
-import { useEditorStore } from '../store'
 import type { Editor } from './monaco'
 import { findChunkEnd, firstFilledLine } from './statement'
 

@@ -1,4 +1,5 @@
-import { hexChannels, hexWithOpacity, isCompleteColor } from '@/styling/colors'
+import { isCompleteColor } from '@/core/controls/colors'
+import { hexChannels, hexWithOpacity } from '@/styling/colors'
 import { type LegendSettings, overlayStyle } from '../model/decorations'
 import { useSpatialStore } from '../model/spatial-store'
 import { LegendEntry } from './LegendEntry'

@@ -1,8 +1,5 @@
 /** The settings of what is drawn over the map's corners: the legend and the north arrow. */
-
-export type Corner = 'top-left' | 'top-right' | 'bottom-left' | 'bottom-right'
-
-export type CornerPlacement = { position: Corner; offsetX: number; offsetY: number }
+import type { CornerPlacement } from '@/core/controls/corner'
 
 export type LegendSettings = CornerPlacement & {
   title: string

@@ -1,6 +1,6 @@
 import type { Geometry } from 'geojson'
 import { rName } from '@/core/r/code'
-import type { RowMapping } from '@/dataviewer/row-changes'
+import type { RowMapping } from '@/core/row-changes'
 import type { LayerFeature, LayerFeatures, SpatialLayer } from './types'
 
 export const LAYER_COLORS = [

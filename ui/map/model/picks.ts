@@ -1,9 +1,11 @@
 /** From what lies under a gesture to what is selected or identified. */
+
+import { selKey } from '@/core/object-key'
 import type { VectorHit } from './hit-test'
 import type { IdentifyState, IdentifyTarget } from './identify-store'
 import { featureFor, isVisibleVector, type LayerEntry, layerEntry } from './layers'
 import { bboxContains, featureInLasso } from './positions'
-import { candidateLabel, type LayerPick, type PendingPicks, type PickCandidate, selKey } from './selection-store'
+import { candidateLabel, type LayerPick, type PendingPicks, type PickCandidate } from './selection-store'
 import type { LngLatPair, SpatialLayer } from './types'
 
 export function collectLassoHits(layers: readonly SpatialLayer[], lasso: LngLatPair[]): VectorHit[] {

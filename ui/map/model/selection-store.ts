@@ -1,10 +1,8 @@
 import type { GeoJsonProperties } from 'geojson'
 import { create } from 'zustand'
+import { selKey } from '@/core/object-key'
 import { type LayerEntry, layerAccessPath } from './layers'
 import type { PixelPoint, SpatialLayer } from './types'
-
-/** The one key of an R object: its access path and its environment's name. */
-export const selKey = (accessPath: string, envName: string) => `${accessPath}::${envName}`
 
 export const layerKey = (layer: Pick<SpatialLayer, 'name' | 'envName'>) => selKey(layerAccessPath(layer), layer.envName)
 

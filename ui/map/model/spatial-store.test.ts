@@ -1,6 +1,6 @@
 import type { Point } from 'geojson'
 import { beforeEach, expect, test } from 'vitest'
-import { afterDeletion, afterMove } from '@/dataviewer/row-changes'
+import { afterDeletion, afterMove } from '@/core/row-changes'
 import { addPoints, point, pointFeatures } from '../test-layers'
 import { featureFor, findMatchingLayer, moveLayerId } from './layers'
 import { displayedLayers, listedLayers } from './session-layers'

@@ -1,10 +1,7 @@
 import type { Geometry } from 'geojson'
 import { create } from 'zustand'
 import type { SpatialObjectInfo } from '@/core/r/protocol'
-import type { RowChange } from '@/dataviewer/row-changes'
-import type { LabelSettings } from '@/styling/labels'
-import type { RasterLayerInfo } from '@/styling/raster-layers'
-import type { LayerSymbology } from '@/styling/symbology'
+import type { RowChange } from '@/core/row-changes'
 import {
   DEFAULT_LEGEND_SETTINGS,
   DEFAULT_NORTH_ARROW_SETTINGS,
@@ -31,6 +28,7 @@ import {
   withoutEdits,
   withoutGeometryEdit,
 } from './staged-edits'
+import type { LabelSettings, LayerSymbology, RasterLayerInfo } from './styles'
 import type {
   Bbox,
   LayerDraft,

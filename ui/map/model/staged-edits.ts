@@ -1,4 +1,4 @@
-import type { RowChange } from '@/dataviewer/row-changes'
+import type { RowChange } from '@/core/row-changes'
 import { withGeometryById } from './layers'
 import type { PendingEdit, PendingEditMeta, SpatialLayer } from './types'
 

@@ -1,8 +1,6 @@
 import type { Feature, FeatureCollection, Geometry } from 'geojson'
 import type { Bbox } from '@/core/r/protocol'
-import type { LabelSettings } from '@/styling/labels'
-import type { RasterLayerInfo } from '@/styling/raster-layers'
-import type { LayerSymbology } from '@/styling/symbology'
+import type { LabelSettings, LayerSymbology, RasterLayerInfo } from './styles'
 
 export type { Bbox }
 

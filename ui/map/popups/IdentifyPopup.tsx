@@ -1,7 +1,7 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react'
 import { ErrorLine } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
-import { iconFor } from '@/editor/completion/icons'
+import { iconFor } from '@/core/type-icons'
 import { useIdentifyStore } from '../model/identify-store'
 import { type IdentifyField, type IdentifyPane, useIdentifyPane } from './identify-pane'
 import { MapPopup } from './MapPopup'

@@ -1,10 +1,9 @@
 import { useId } from 'react'
 import { RGB_STRIPES, rampColors } from '@/styling/colors'
 import { shapePath } from '@/styling/point-shapes'
-import type { RasterLayerInfo } from '@/styling/raster-layers'
 import { rasterCategories } from '@/styling/raster-symbology'
-import type { LayerSymbology, LineDash } from '@/styling/symbology'
 import { drawnFamily } from '../model/families'
+import type { LayerSymbology, LineDash, RasterLayerInfo } from '../model/styles'
 import type { SpatialLayer } from '../model/types'
 import { drawnSymbology } from '../view/drawn-colors'
 

@@ -3,8 +3,8 @@ import { useState } from 'react'
 import { DropdownMenu, MenuCheckItem, MenuItem } from '@/core/components/DropdownMenu'
 import { IconButton } from '@/core/components/IconButton'
 import { Tooltip } from '@/core/components/Tooltip'
-import { LegendSettingsDialog } from '@/export/LegendSettingsDialog'
-import { NorthArrowSettingsDialog } from '@/export/NorthArrowSettingsDialog'
+import { LegendSettingsDialog } from '../decorations/LegendSettingsDialog'
+import { NorthArrowSettingsDialog } from '../decorations/NorthArrowSettingsDialog'
 import { useSpatialStore } from '../model/spatial-store'
 
 type SettingsToggleProps = { label: string; checked: boolean; onChange(next: boolean): void; onSettingsClick(): void }

@@ -1,5 +1,5 @@
 import { addProtocol, type RequestTransformFunction } from 'maplibre-gl'
-import { useApiKeysStore } from '@/styling/api-keys'
+import { useApiKeysStore } from '@/core/stores/api-keys'
 import { resolveMapboxUrl } from '@/styling/basemap-providers'
 
 const GLYPHS = 'glyphs'

@@ -1,5 +1,5 @@
 import type { MapLibreMap } from 'maplibre-gl'
-import { endAll } from '@/core/persistence/debouncer'
+import { endAll } from '@/core/end-all'
 import { selectActiveSessionViewState, useGeometryEditStore } from '@/editing/store'
 import { fitAllBbox } from '../model/fit'
 import { useSelectionStore } from '../model/selection-store'

@@ -2,9 +2,10 @@
  * While a colour is typed, the layer's record holds its beginning ("#1a"), and the renderer would refuse the whole
  * layer. What is drawn keeps the last complete colour meanwhile, or the default.
  */
-import { isCompleteColor } from '@/styling/colors'
-import { DEFAULT_LABEL_SETTINGS, type LabelSettings } from '@/styling/labels'
-import { getEffectiveSym, type LayerSymbology } from '@/styling/symbology'
+import { isCompleteColor } from '@/core/controls/colors'
+import { DEFAULT_LABEL_SETTINGS } from '@/styling/labels'
+import { getEffectiveSym } from '@/styling/symbology'
+import type { LabelSettings, LayerSymbology } from '../model/styles'
 import type { SpatialLayer } from '../model/types'
 
 const lastComplete = new Map<string, string>()

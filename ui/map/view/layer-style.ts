@@ -1,8 +1,9 @@
 import type { LayerSpecification, RasterLayerSpecification, SymbolLayerSpecification } from 'maplibre-gl'
-import { type LabelSettings, parseFieldTemplate, resolveFont } from '@/styling/labels'
+import { parseFieldTemplate, resolveFont } from '@/styling/labels'
 import type { MapColor } from '@/styling/symbology'
-import { buildColorExpression, type ColorBinding, type LayerSymbology, type LineDash } from '@/styling/symbology'
+import { buildColorExpression } from '@/styling/symbology'
 import { type DrawnFamily, drawnFamily } from '../model/families'
+import type { ColorBinding, LabelSettings, LayerSymbology, LineDash } from '../model/styles'
 import type { LayerFeature, SpatialLayer } from '../model/types'
 import { drawnLabels, drawnSymbology } from './drawn-colors'
 

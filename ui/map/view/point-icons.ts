@@ -1,7 +1,7 @@
 import type { MapLibreMap } from 'maplibre-gl'
 import { shapePath } from '@/styling/point-shapes'
-import type { LayerSymbology } from '@/styling/symbology'
 import { useSpatialStore } from '../model/spatial-store'
+import type { LayerSymbology } from '../model/styles'
 import type { SpatialLayer } from '../model/types'
 import { drawnSymbology } from './drawn-colors'
 import { pointIconId } from './layer-style'

@@ -1,8 +1,8 @@
 import type { MapLibreMap } from 'maplibre-gl'
 import { useEffect } from 'react'
+import { useApiKeysStore } from '@/core/stores/api-keys'
 import { useBasemapStore } from '@/core/themes/basemap-store'
 import { useThemeStore } from '@/core/themes/store'
-import { useApiKeysStore } from '@/styling/api-keys'
 import { activeBasemapId, resolveBasemapStyle } from '@/styling/basemaps'
 import { underOwnLayers } from './stacking'
 

@@ -3,9 +3,9 @@ import { useRef, useState } from 'react'
 import { CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
+import { useDatabaseStore } from '@/core/stores/databases'
 import { SubmitButton } from '../parts'
 import { type ConnectMode, handleConnectObject, type StoredObject } from './actions'
-import { useDatabaseStore } from './store'
 
 const TEXTS = {
   connect: { title: 'Connect to dataset', action: 'Connect' },

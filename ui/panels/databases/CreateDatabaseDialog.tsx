@@ -4,9 +4,9 @@ import { Button, CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { rClient } from '@/core/r/client'
+import { useDatabaseStore } from '@/core/stores/databases'
 import { SubmitButton } from '../parts'
 import { newDatabasePath } from './files'
-import { useDatabaseStore } from './store'
 
 type CreateDatabaseDialogProps = { onCreated(filePath: string): void; onCancel(): void }
 

@@ -5,12 +5,12 @@ import { ErrorLine } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
 import { Panel, PanelHeader, SearchBox } from '@/core/components/Panel'
 import { Spinner } from '@/core/components/Spinner'
+import { useDatabaseStore } from '@/core/stores/databases'
 import { RefreshButton } from '../parts'
 import { handleCreated, handleOpenFromDialog, handleRefresh, refreshRecents } from './actions'
 import { CreateDatabaseDialog } from './CreateDatabaseDialog'
 import { DatabaseTree } from './DatabaseTree'
 import { openSummary } from './model'
-import { useDatabaseStore } from './store'
 import { handlePickWorkspace, loadDatabasePrefs, refreshWorkspace } from './workspace'
 
 export function DatabasePanel() {

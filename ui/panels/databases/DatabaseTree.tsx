@@ -1,13 +1,13 @@
 import { useMemo, useState } from 'react'
 import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { ContextMenu } from '@/core/components/ContextMenu'
+import { useDatabaseStore } from '@/core/stores/databases'
 import { Tree } from '../Tree'
 import { handleDeleteObject, openDatabase } from './actions'
 import { ConnectDialog } from './ConnectDialog'
 import { menuItems, type Question } from './menus'
 import { type DatabaseRow, databaseRows } from './model'
 import { drawRow, rowHeight } from './rows'
-import { useDatabaseStore } from './store'
 import { toggleFolder } from './workspace'
 
 function toggle(row: DatabaseRow): void {
@@ -31,7 +31,6 @@ export function DatabaseTree() {
         label="Databases and files"
         rows={rows}
         rowHeight={rowHeight}
-        isAsking={question !== null}
         onToggle={toggle}
         foldsOnClick={({ level }) => level === 1}
         menu={(row, place) => {

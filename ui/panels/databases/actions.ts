@@ -1,11 +1,12 @@
 /** What the panel does with project databases. None of it fails: a failure goes to the error bar, or to the caller. */
-import { fetchEnvironments } from '@/core/lifecycle/r-panels'
+
 import { basename } from '@/core/paths'
 import { rClient } from '@/core/r/client'
 import { rComment } from '@/core/r/code'
+import { fetchEnvironments } from '@/core/r/environments'
 import type { ServerResponse } from '@/core/r/protocol'
+import { entriesOfFile, type OpenDatabase, useDatabaseStore } from '@/core/stores/databases'
 import { logToConsole } from '../routed'
-import { entriesOfFile, type OpenDatabase, useDatabaseStore } from './store'
 import { refreshWorkspace } from './workspace'
 
 /** One object of an open file. */

@@ -1,8 +1,8 @@
 import type { ContextMenuItem } from '@/core/components/ContextMenu'
+import { useDatabaseStore } from '@/core/stores/databases'
 import { type ConnectMode, closeDatabase, openDatabase, previewObject, type StoredObject } from './actions'
 import { getExt, LOAD_DATA_EXTS } from './files'
 import type { DatabaseRow } from './model'
-import { useDatabaseStore } from './store'
 
 /** What the panel has to ask before it acts on an object. */
 export type Question = { about: ConnectMode | 'delete'; object: StoredObject }

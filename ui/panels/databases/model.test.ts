@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { DatabaseObject } from '@/core/r/protocol'
+import { type DatabaseState, useDatabaseStore } from '@/core/stores/databases'
 import { newDatabasePath } from './files'
 import { databaseRows, describeObject } from './model'
-import { type DatabaseState, useDatabaseStore } from './store'
 
 const UNKNOWN = { geometry_type: null, crs: null, n_rows: null, size_bytes: null, notes: null, r_class: null }
 const UNSTORED = { pk_column: null, geometry_column: null, bbox: null, spatial_format: null, has_spatial_index: null }

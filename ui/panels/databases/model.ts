@@ -2,9 +2,9 @@
 import type { DirectoryEntry } from '@shell/bridge/contract'
 import { basename } from '@/core/paths'
 import type { DatabaseObject } from '@/core/r/protocol'
+import type { DatabaseState } from '@/core/stores/databases'
 import type { TreeRow } from '../tree-keys'
 import { isTvikFile } from './files'
-import type { DatabaseState } from './store'
 
 export type DatabaseRow = TreeRow &
   (

@@ -1,9 +1,9 @@
 import { rClient } from '@/core/r/client'
 import { GLOBAL_ENV } from '@/core/r/code'
 import { consoleError } from '@/core/r/run'
+import { useDatabaseStore } from '@/core/stores/databases'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { logToConsole } from '../routed'
-import { useDatabaseStore } from './store'
 
 /**
  * Handles die with their R process: opens every file again, and drops one that no longer opens. The variables that were

@@ -2,7 +2,7 @@
 import { createJsonFileStore } from '@/core/json-file'
 import { errorMessage } from '@/core/r/errors'
 import { isText } from '@/core/records'
-import { useDatabaseStore } from './store'
+import { useDatabaseStore } from '@/core/stores/databases'
 
 const store = () => useDatabaseStore.getState()
 const prefs = createJsonFileStore('database-prefs.json', 'DatabasePrefs')

@@ -2,7 +2,7 @@ import { Eye, Plus, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { IconButton } from '@/core/components/IconButton'
 import { Panel, PanelHeader, SearchBox } from '@/core/components/Panel'
-import { fetchEnvironments } from '@/core/lifecycle/r-panels'
+import { fetchEnvironments } from '@/core/r/environments'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { SaveConflictDialog } from '../databases/SaveConflictDialog'
 import type { SaveConflict } from '../databases/save-object'
@@ -68,7 +68,6 @@ export function EnvironmentPanel() {
         <EnvironmentTree
           flipped={flipped}
           onFlip={setFlipped}
-          isAsking={conflict !== undefined}
           onConflict={(found) => setConflicts((waiting) => [...waiting, found])}
         />
       </ListingBody>

@@ -39,11 +39,10 @@ function useRows(flipped: ReadonlySet<string>, editedKey?: string): EnvironmentR
 type EnvironmentTreeProps = {
   flipped: ReadonlySet<string>
   onFlip(flipped: ReadonlySet<string>): void
-  isAsking: boolean
   onConflict(conflict: SaveConflict): void
 }
 
-export function EnvironmentTree({ flipped, onFlip, isAsking, onConflict }: EnvironmentTreeProps) {
+export function EnvironmentTree({ flipped, onFlip, onConflict }: EnvironmentTreeProps) {
   const [editing, setEditing] = useState<Editing | null>(null)
   const rows = useRows(flipped, editing?.key)
   if (editing && !rows.some((row) => row.key === editing.key)) setEditing(null)
@@ -74,7 +73,6 @@ export function EnvironmentTree({ flipped, onFlip, isAsking, onConflict }: Envir
     <Tree
       label="Objects"
       rows={rows}
-      isAsking={isAsking}
       rowHeight={rowHeight}
       onToggle={({ key }) => onFlip(toggled(flipped, key))}
       onActivate={open}

@@ -1,11 +1,12 @@
 /** What the environment panel does to the session. None of it fails: a failure is told in the console. */
-import { fetchEnvironments } from '@/core/lifecycle/r-panels'
+
 import { rClient } from '@/core/r/client'
 import { rComment, rEnvironment, rName, rStr } from '@/core/r/code'
+import { fetchEnvironments } from '@/core/r/environments'
 import type { EnvironmentEntry, ServerResponse } from '@/core/r/protocol'
 import { consoleError, runCode, settled } from '@/core/r/run'
+import { findTab, useEditorStore } from '@/core/stores/editor'
 import { useEnvironmentStore } from '@/core/stores/environment'
-import { findTab, useEditorStore } from '@/editor/store'
 import { runRouted } from '../routed'
 import { buildExportCode, type ExportFormat } from './export-code'
 import { entryAddress, fullPath, type PlacedObject } from './model'

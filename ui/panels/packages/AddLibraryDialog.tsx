@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { rClient } from '@/core/r/client'
 import { settled } from '@/core/r/run'
+import { usePackagesStore } from '@/core/stores/packages'
 import { type DialogProps, PackageDialog, PathField } from './PackageDialog'
-import { usePackagesStore } from './store'
 
 export function AddLibraryDialog(props: DialogProps) {
   const [path, setPath] = useState('')

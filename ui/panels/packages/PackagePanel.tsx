@@ -2,11 +2,11 @@ import { ArrowUpToLine, Download, FolderPlus, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { IconButton } from '@/core/components/IconButton'
 import { Panel, PanelHeader, SearchBox } from '@/core/components/Panel'
+import { usePackagesStore } from '@/core/stores/packages'
 import { ListingBody, RefreshButton } from '../parts'
 import { AddLibraryDialog } from './AddLibraryDialog'
 import { InstallPackageDialog } from './InstallPackageDialog'
 import { PackageTree } from './PackageTree'
-import { usePackagesStore } from './store'
 import { UpdatePackagesDialog } from './UpdatePackagesDialog'
 
 export function PackagePanel() {

@@ -5,11 +5,11 @@ import { cn } from '@/core/components/cn'
 import { Checkbox } from '@/core/components/fields'
 import { Spinner } from '@/core/components/Spinner'
 import type { PackageInfo } from '@/core/r/protocol'
+import { usePackagesStore } from '@/core/stores/packages'
 import { LineTag, Tree, TreeLine } from '../Tree'
 import { toggled } from '../tree-keys'
 import { doUpdate, handleContextRemove, handleContextUpdate, handleToggle, type InstalledPackage } from './actions'
 import { type PackageRow, packageRows } from './model'
-import { usePackagesStore } from './store'
 
 type PackageTreeProps = { collapsedPaths: ReadonlySet<string>; onCollapse(paths: ReadonlySet<string>): void }
 
@@ -34,7 +34,6 @@ export function PackageTree({ collapsedPaths, onCollapse }: PackageTreeProps) {
       <Tree
         label="Installed packages"
         rows={rows}
-        isAsking={versionConfirm !== null}
         onToggle={({ libPath }) => onCollapse(toggled(collapsedPaths, libPath))}
         onActivate={({ info }) => info && handleToggle(info)}
         menu={({ info, libPath }, place) =>

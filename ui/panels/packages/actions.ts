@@ -3,9 +3,9 @@ import { rName, rStr } from '@/core/r/code'
 import { cranRepository } from '@/core/r/cran'
 import type { PackageInfo } from '@/core/r/protocol'
 import { consoleError, echoCode, settled } from '@/core/r/run'
+import { usePackagesStore } from '@/core/stores/packages'
 import { runRouted } from '../routed'
 import { installCode, removeCode } from './code'
-import { usePackagesStore } from './store'
 
 export type InstalledPackage = { name: string; libPath: string }
 

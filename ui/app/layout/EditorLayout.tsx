@@ -1,0 +1,70 @@
+import { useEffect } from 'react'
+import { useDatabaseStore } from '@/core/stores/databases'
+import { useEnvironmentStore } from '@/core/stores/environment'
+import { usePackagesStore } from '@/core/stores/packages'
+import { CodeEditor } from '@/editor/CodeEditor'
+import { Console } from '@/editor/console/Console'
+import { openScriptFile } from '@/editor/save-tab'
+import { DatabasePanel } from '@/panels/databases/DatabasePanel'
+import { EnvironmentPanel } from '@/panels/environment/EnvironmentPanel'
+import { PackagePanel } from '@/panels/packages/PackagePanel'
+import { Divider } from './Divider'
+import { RightColumn } from './RightColumn'
+import { EDITOR_SHARE_LIMITS, useLayoutSizes } from './sizes'
+import { Toolbar } from './Toolbar'
+
+function openFileOnShortcut(event: KeyboardEvent): void {
+  if (event.key !== 'o' || !(event.ctrlKey || event.metaKey)) return
+  event.preventDefault()
+  event.stopPropagation()
+  if (!event.repeat) void openScriptFile()
+}
+
+export function EditorLayout() {
+  useEffect(() => {
+    // On its way down, before the code editor or any other element can take the key.
+    window.addEventListener('keydown', openFileOnShortcut, true)
+    return () => window.removeEventListener('keydown', openFileOnShortcut, true)
+  }, [])
+
+  return (
+    <div className="flex h-full flex-col">
+      <Toolbar />
+      <main className="flex min-h-0 flex-1">
+        <LeftColumn />
+        <CentreColumn />
+        <RightColumn />
+      </main>
+    </div>
+  )
+}
+
+function LeftColumn() {
+  const showsEnvironment = useEnvironmentStore((s) => s.isOpen)
+  const showsPackages = usePackagesStore((s) => s.isOpen)
+  const showsDatabases = useDatabaseStore((s) => s.isOpen)
+  return (
+    <aside className="flex w-65 flex-none flex-col divide-y overflow-hidden border-r bg-panel empty:hidden">
+      {showsEnvironment && <EnvironmentPanel />}
+      {showsPackages && <PackagePanel />}
+      {showsDatabases && <DatabasePanel />}
+    </aside>
+  )
+}
+
+// Made once, these elements spare the two a new drawing at every step of a drag.
+const EDITOR = <CodeEditor />
+const CONSOLE = <Console />
+
+function CentreColumn() {
+  const editorShare = useLayoutSizes((sizes) => sizes.editorShare)
+  return (
+    <div className="flex min-w-0 flex-1 flex-col overflow-hidden">
+      <div className="flex min-h-0 flex-none flex-col" style={{ height: `${editorShare}%` }}>
+        {EDITOR}
+      </div>
+      <Divider label="Resize editor" size="editorShare" limits={EDITOR_SHARE_LIMITS} panel="above" />
+      <div className="flex min-h-0 flex-1 flex-col">{CONSOLE}</div>
+    </div>
+  )
+}

@@ -1,0 +1,36 @@
+import type { EnvironmentEntry, PackageLibrary } from '@/core/r/protocol'
+import { isText, member } from '@/core/records'
+import { useEnvironmentStore } from '@/core/stores/environment'
+import { usePackagesStore } from '@/core/stores/packages'
+import { useSessionStore } from '@/core/stores/session'
+import { usePlottingStore, useWidgetsStore } from '@/plots/store'
+import { renewInvalidatedRaster } from '@/styling/raster-layers'
+
+const isEnvironment = (data: unknown): data is EnvironmentEntry => isText(member(data, 'name'))
+const hasLibraries = (data: unknown): data is { libraries: PackageLibrary[] } =>
+  Array.isArray(member(data, 'libraries'))
+
+/** Hands a message of the R session to the store it concerns. Whatever else carries text goes to the console. */
+export function dispatchMessage(type: string, text: string, data: unknown): void {
+  const widgetId = member(data, 'id')
+  const layerId = member(data, 'layerId')
+
+  if (type === 'install_complete') {
+    void usePackagesStore.getState().refreshPackages()
+  } else if (type === 'plot' && isText(data)) {
+    usePlottingStore.getState().addPlot(data)
+    void desktopBridge.plot.updatePopout(data)
+  } else if (type === 'env' && isEnvironment(data)) {
+    useEnvironmentStore.getState().mergeEnvironment(data)
+  } else if (type === 'packages' && hasLibraries(data)) {
+    usePackagesStore.getState().setLibraries(data.libraries)
+  } else if (type === 'widget' && isText(widgetId)) {
+    useWidgetsStore.getState().addWidget(widgetId)
+    usePlottingStore.getState().ensureOpen()
+  } else if (type === 'raster_layer_invalidated' && isText(layerId)) {
+    void renewInvalidatedRaster(layerId)
+  } else if (text !== '') {
+    const continuesLine = member(data, 'continuesLine') === true
+    useSessionStore.getState().appendOutput(type === 'stderr' ? 'error' : 'output', text, continuesLine)
+  }
+}

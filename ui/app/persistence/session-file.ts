@@ -1,0 +1,50 @@
+/** "session.json": the code tabs of the scratch project. Those of any other project travel in its bundle. */
+
+import { debouncer } from '@/core/debouncer'
+import { endAll } from '@/core/end-all'
+import { createJsonFileStore } from '@/core/json-file'
+import { useEditorStore } from '@/core/stores/editor'
+import { useProjectStore } from '../projects/store'
+import { applySessionData, buildSessionData } from './stored-tabs'
+
+const file = createJsonFileStore('session.json', 'Session')
+
+/** Until the file's tabs are in the editor, the editor holds others, which must not replace them. */
+let isLoaded = false
+
+export async function saveSession(): Promise<void> {
+  if (isLoaded && useProjectStore.getState().path === null) await file.write(buildSessionData())
+}
+
+const pendingSave = debouncer(saveSession, 2000)
+// A moment later: showing a long script and writing it out would add up to one long stall.
+const promptSave = debouncer(saveSessionImmediate, 200)
+
+export const saveSessionDebounced = pendingSave.trigger
+
+export function saveSessionImmediate(): Promise<void> {
+  pendingSave.cancel()
+  promptSave.cancel()
+  return saveSession()
+}
+
+/** Tells whether any tab was restored. Never fails. */
+export async function loadSession(): Promise<boolean> {
+  isLoaded = false
+  const restored = await applySessionData(await file.read())
+  isLoaded = true
+  return restored
+}
+
+export function setupSessionAutosave(): () => void {
+  window.addEventListener('beforeunload', saveSessionImmediate)
+  return endAll(
+    useEditorStore.subscribe((now, before) => {
+      if (now.tabs.length !== before.tabs.length || now.activeTabId !== before.activeTabId) promptSave.trigger()
+      else if (now.tabs !== before.tabs) saveSessionDebounced()
+    }),
+    () => window.removeEventListener('beforeunload', saveSessionImmediate),
+    pendingSave.cancel,
+    promptSave.cancel,
+  )
+}

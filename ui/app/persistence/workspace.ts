@@ -1,0 +1,109 @@
+/** The working state besides the code tabs. Its four files bring it back after a reload; a quit deletes them. */
+
+import { debouncer } from '@/core/debouncer'
+import { endAll } from '@/core/end-all'
+import { createJsonFileStore, isJsonObject } from '@/core/json-file'
+import { elements, isText, member } from '@/core/records'
+import { type EditorTab, isCodeTab, useEditorStore } from '@/core/stores/editor'
+import { useSessionStore } from '@/core/stores/session'
+import { type SpatialState, useSpatialStore } from '@/map/model/spatial-store'
+import { withoutEdits } from '@/map/model/staged-edits'
+import type { SpatialLayer } from '@/map/model/types'
+import { applyConsoleSnapshot, buildConsoleSnapshot, type ConsoleSnapshot } from './console-snapshot'
+import { storedTabs } from './stored-tabs'
+
+const SPATIAL_UI_FIELDS = [
+  'selectedLayerId',
+  'viewState',
+  'viewBbox',
+  'isOpen',
+  'showLegend',
+  'showNorthArrow',
+  'legendSettings',
+  'northArrowSettings',
+] as const
+
+/** For these, null is a value: nothing selected, no extent known. */
+const NULLABLE_FIELDS: readonly string[] = ['selectedLayerId', 'viewBbox']
+
+export type SpatialUiState = Partial<Pick<SpatialState, (typeof SPATIAL_UI_FIELDS)[number]>>
+
+export type WorkspaceData = {
+  layers: SpatialLayer[]
+  spatialUi: SpatialUiState
+  console: ConsoleSnapshot
+  objectTabs: EditorTab[]
+}
+
+function spatialUiOf(source: unknown): SpatialUiState {
+  const fields = SPATIAL_UI_FIELDS.map((field) => [field, member(source, field)] as const)
+  return Object.fromEntries(
+    fields.filter(([field, value]) => (value === null ? NULLABLE_FIELDS.includes(field) : value !== undefined)),
+  )
+}
+
+/** Staged edits are not stored, and a restored layer must not show them as if they had been saved. */
+function currentLayers(): SpatialLayer[] {
+  const { layers, pendingGeometryEdits } = useSpatialStore.getState()
+  return layers.map((layer) => withoutEdits(layer, pendingGeometryEdits[layer.id]))
+}
+
+const currentSpatialUi = () => spatialUiOf(useSpatialStore.getState())
+const currentObjectTabs = () => useEditorStore.getState().tabs.filter((tab) => !isCodeTab(tab))
+
+export function buildWorkspaceData(): WorkspaceData {
+  return {
+    layers: currentLayers(),
+    spatialUi: currentSpatialUi(),
+    console: buildConsoleSnapshot(),
+    objectTabs: currentObjectTabs(),
+  }
+}
+
+const isLayer = (value: unknown): value is SpatialLayer =>
+  isJsonObject(value) && isText(value.id) && isText(value.name) && Array.isArray(member(value, 'geojson', 'features'))
+
+/** Applies a stored `WorkspaceData`, any member of which may be missing. */
+export function applyWorkspaceData(stored: unknown): void {
+  const layers = elements(member(stored, 'layers')).filter(isLayer)
+  if (layers.length > 0) useSpatialStore.setState({ layers, isOpen: true, ...spatialUiOf(member(stored, 'spatialUi')) })
+  applyConsoleSnapshot(member(stored, 'console'))
+  useEditorStore.getState().appendRestoredObjectTabs(storedTabs(member(stored, 'objectTabs')))
+}
+
+/** The content is built only after the quiet time: layers can be large. */
+function workspaceFile(name: string, quietMs: number, content: () => unknown) {
+  const { read, write } = createJsonFileStore(name, 'Workspace')
+  return { read, ...debouncer(() => write(content()), quietMs) }
+}
+
+const layersFile = workspaceFile('spatial-layers.json', 1500, () => ({ layers: currentLayers() }))
+const spatialUiFile = workspaceFile('spatial-ui.json', 1000, currentSpatialUi)
+const consoleFile = workspaceFile('console.json', 2000, buildConsoleSnapshot)
+const objectTabsFile = workspaceFile('object-tabs.json', 1000, () => ({ tabs: currentObjectTabs() }))
+
+export async function loadWorkspace(): Promise<void> {
+  const [{ layers }, spatialUi, console, { tabs }] = await Promise.all([
+    layersFile.read(),
+    spatialUiFile.read(),
+    consoleFile.read(),
+    objectTabsFile.read(),
+  ])
+  applyWorkspaceData({ layers, spatialUi, console, objectTabs: tabs })
+}
+
+export function setupWorkspaceAutosave(): () => void {
+  return endAll(
+    useSpatialStore.subscribe((now, before) => {
+      if (now.layers !== before.layers || now.pendingGeometryEdits !== before.pendingGeometryEdits) layersFile.trigger()
+      if (SPATIAL_UI_FIELDS.some((field) => now[field] !== before[field])) spatialUiFile.trigger()
+    }),
+    useSessionStore.subscribe((now, before) => {
+      if (now.consoleHistory !== before.consoleHistory || now.consoleInputHistory !== before.consoleInputHistory) {
+        consoleFile.trigger()
+      }
+    }),
+    useEditorStore.subscribe((now, before) => now.tabs !== before.tabs && objectTabsFile.trigger()),
+    ...[layersFile, spatialUiFile, consoleFile, objectTabsFile].map(({ cancel }) => cancel),
+  )
+}
