@@ -204,7 +204,7 @@
 .tvik_parse_edits <- function(wkt, crs) {
   geometry <- .or_else(suppressWarnings(sf::st_as_sfc(wkt))) %||% stop("An edit holds no valid WKT", call. = FALSE)
   if (is.na(crs)) return(geometry)
-  placed <- sf::st_transform(sf::st_set_crs(geometry, 4326L), crs)
+  placed <- .tervik_transform(sf::st_set_crs(geometry, 4326L), crs)
   # What cannot be transformed comes back empty.
   positions <- function(geometries) vapply(geometries, function(g) sum(is.finite(unlist(g))), 0)
   if (any(positions(placed) != positions(geometry))) stop("An edit has no place in the layer's CRS", call. = FALSE)

@@ -183,7 +183,10 @@
   before <- match(TRUE, names(columns) %in% saved$following, nomatch = length(columns) + 1L) - 1L
   columns <- append(columns, stats::setNames(list(geometry), name), after = before)
 
-  attributes <- setdiff(names(columns), c(name, meta$pk_column))
+  # Whether a second geometry column has a relation depends on the version of sf that made the layer.
+  others <- Filter(function(x) inherits(x, "sfc"), .tvik_shape_by_row(shape)$kept)
+  unrelated <- setdiff(names(others), names(shape$frame$agr))
+  attributes <- setdiff(names(columns), c(name, meta$pk_column, unrelated))
   relations <- stats::setNames((shape$frame$agr %||% sf::NA_agr_)[attributes], attributes)
   shape$frame[c("sf_column", "agr", "class")] <- list(name, relations, shape$frame$class %||% c("sf", "data.frame"))
   .tvik_restore_frame(columns, meta, shape)

@@ -68,7 +68,7 @@
 .tervik_try_warp <- function(source, destination, options) {
   .tervik_raster_unlink(destination)
   warp <- function() suppressWarnings(sf::gdal_utils("warp", source, destination, options, quiet = TRUE))
-  done <- .or_else(warp() && file.exists(destination), FALSE)
+  done <- .or_else(.tervik_offline(warp()) && file.exists(destination), FALSE)
   if (!done) .tervik_raster_unlink(destination)
   done
 }

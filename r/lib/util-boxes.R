@@ -8,8 +8,8 @@
   from <- sf::st_crs(from)
   to <- sf::st_crs(to)
   # Where no transformation exists, as from a site's own grid, this raises an error; sf_project would crash R.
-  suppressWarnings(sf::st_transform(sf::st_sfc(sf::st_point(xy[1L, ]), crs = from), to))
-  projected <- sf::sf_project(from, to, xy, keep = TRUE, warn = FALSE)
+  suppressWarnings(.tervik_transform(sf::st_sfc(sf::st_point(xy[1L, ]), crs = from), to))
+  projected <- .tervik_offline(sf::sf_project(from, to, xy, keep = TRUE, warn = FALSE))
   projected[!is.finite(projected[, 1L]) | !is.finite(projected[, 2L]), ] <- NA
   projected
 }

@@ -124,12 +124,26 @@
   )
 }
 
+# Loading terra lets PROJ download datum grids; without a network every transformed point then comes back empty.
+.tervik_offline <- function(expr) {
+  if (suppressWarnings(sf::sf_proj_network())) {
+    sf::sf_proj_network(FALSE)
+    on.exit(sf::sf_proj_network(TRUE))
+  }
+  expr
+}
+
+.tervik_transform <- function(geometry, crs) {
+  force(geometry)
+  .tervik_offline(sf::st_transform(geometry, crs))
+}
+
 .tervik_to_lonlat <- function(geometry) {
   lonlat <- sf::st_crs(4326L)
   crs <- sf::st_crs(geometry)
   .tervik_check_mappable(crs, sf::st_bbox(geometry))
   if (is.na(crs)) return(sf::st_set_crs(geometry, lonlat))
-  if (crs == lonlat) geometry else sf::st_transform(geometry, lonlat)
+  if (crs == lonlat) geometry else .tervik_transform(geometry, lonlat)
 }
 
 # Two-dimensional WKT in EPSG:4326 with all digits, curves kept.

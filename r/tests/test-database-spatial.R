@@ -235,3 +235,13 @@ test_that("an index does not block changes of columns", {
 test_that("none of this drew a random number", {
   expect_identical(server$value(".Random.seed"), seed)
 })
+
+test_that("a layer whose datum has a grid to download is drawn without one, and PROJ's setting stays", {
+  db <- local_database(server)
+  db$save("nc", "nc")
+  # Nothing listens there.
+  server$run("invisible(sf::sf_proj_network(TRUE, 'http://127.0.0.1:1'))")
+  withr::defer(server$run("invisible(sf::sf_proj_network(FALSE))"))
+  expect_length(keys_in(db, "nc", c(-85, 33, -75, 37)), 100L)
+  expect_true(server$value("sf::sf_proj_network()"))
+})
