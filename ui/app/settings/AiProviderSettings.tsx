@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect } from 'react'
 import { fetchLocalContextSize, fetchLocalModels } from '@/ai/local-models'
 import {
   CLOUD_PROVIDERS,
@@ -12,6 +12,7 @@ import {
 } from '@/ai/providers'
 import { useAiStore } from '@/ai/store'
 import { ErrorLine, Select } from '@/core/components/fields'
+import { useAnswer } from '@/core/components/use-answer'
 import { useApiKeysStore } from '@/core/stores/api-keys'
 import { ContextWindowField, SecretField, UrlField } from './key-fields'
 import { Hint, Setting } from './parts'
@@ -58,19 +59,6 @@ export function AiProviderSettings() {
       )}
     </>
   )
-}
-
-/** What the newest question answered; null until it has. Answers to earlier ones are dropped. */
-function useAnswer<T>(ask: () => Promise<T>): T | null {
-  const [settled, setSettled] = useState<{ ask: unknown; answer: T } | null>(null)
-  useEffect(() => {
-    let isWanted = true
-    void ask().then((answer) => isWanted && setSettled({ ask, answer }))
-    return () => {
-      isWanted = false
-    }
-  }, [ask])
-  return settled?.ask === ask ? settled.answer : null
 }
 
 function LocalServerSettings({ server }: { server: LocalProvider }) {
