@@ -39,7 +39,7 @@ const TARGETS = [
   },
   {
     name: 'shell',
-    sources: ['shell', 'scripts/browser.mjs'],
+    sources: ['shell', 'scripts/browser.mjs', 'scripts/user-data.mjs'],
     config: () => ({
       root: join(ROOT, 'shell'),
       // The R server is used where it lies, so the shell must find its way back from any output folder.

@@ -1,11 +1,6 @@
 import { pathToFileURL } from 'node:url'
-import { buildIfStale, isBuildStale, SHELL_MAIN } from './build.mjs'
-import { say } from './setup/system.mjs'
+import { SHELL_MAIN } from './build.mjs'
 import { setUp } from './setup.mjs'
 
-setUp()
-if (isBuildStale()) {
-  say('Building')
-  await buildIfStale()
-}
+await setUp()
 await import(pathToFileURL(SHELL_MAIN).href)

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { APP_ID } from '../scripts/user-data.mjs'
 import { Application } from './application'
 import { errorMessage } from './error-message'
 import { startChromiumPlatform } from './platform/chromium/chromium-platform'
@@ -10,7 +11,7 @@ declare const PATH_TO_RESOURCES: string
 
 try {
   const platform = await startChromiumPlatform({
-    appId: 'tervik',
+    appId: APP_ID,
     builtFolder: resolve(import.meta.dirname, '..'),
     resourcesFolder: resolve(import.meta.dirname, PATH_TO_RESOURCES),
   })

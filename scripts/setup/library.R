@@ -37,12 +37,13 @@ commands <- list(
     offered <- available.packages(repos = repositories())
     for (name in intersect(names, rownames(offered))) answer(name, offered[name, "Version"])
   },
-  install = function(names) {
-    library <- target_library()
+  # The first argument is the library.
+  install = function(arguments) {
+    library <- arguments[1]
     dir.create(library, recursive = TRUE, showWarnings = FALSE)
     .libPaths(c(library, .libPaths()))
     options(timeout = 600)
-    install.packages(names, library, repos = repositories(), Ncpus = max(1, parallel::detectCores() %/% 2, na.rm = TRUE))
+    install.packages(arguments[-1], library, repos = repositories(), Ncpus = as.integer(Sys.getenv("TERVIK_CORES")))
   }
 )
 

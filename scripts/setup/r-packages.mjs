@@ -1,113 +1,152 @@
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { availableParallelism, tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { aptInstall, mayUseApt, outputOf, run, say } from './system.mjs'
+import { say } from './report.mjs'
+import { outputOf, runLogged } from './system.mjs'
 
-/** @typedef {import('./needs.mjs').RPackage} RPackage */
+/**
+ * @typedef {import('./needs.mjs').RPackage} RPackage
+ *
+ * An R, and the library that packages go to.
+ * @typedef {{ rscript: string, library: string, env: Record<string, string> }} Target
+ */
 
 const LIBRARY_SCRIPT = 'scripts/setup/library.R'
 const DEBIAN_R_HOME = '/usr/lib/R'
 
 /** @param {RPackage[]} packages */
-const namesOf = (packages) => packages.map(({ name }) => name)
+export const namesOf = (packages) => packages.map(({ name }) => name)
 
 /**
+ * @param {Omit<Target, 'library'>} r
  * @param {'describe' | 'loadable' | 'offered'} command
  * @param {string[]} names
  * @returns {Record<string, string | undefined>}
  */
-function askR(command, names) {
+function askR({ rscript, env }, command, names) {
+  const output = outputOf(rscript, [LIBRARY_SCRIPT, command, ...names], { env }) ?? ''
   // The user's profile may print things of its own.
-  const answers = (outputOf('Rscript', [LIBRARY_SCRIPT, command, ...names]) ?? '').matchAll(/^tervik\t(.*)\t(.*)$/gm)
-  return Object.fromEntries([...answers].map(([, key, value]) => [key, value]))
+  return Object.fromEntries([...output.matchAll(/^tervik\t(.*)\t(.*)$/gm)].map(([, key, value]) => [key, value]))
 }
 
 /**
  * @param {RPackage[]} packages
  * @param {Record<string, string | undefined>} versions
  */
-export function missingOrTooOld(packages, versions) {
+function missingOrTooOld(packages, versions) {
   return packages.filter(({ name, atLeast = '0' }) => {
     const version = versions[name]
     return !version || version.localeCompare(atLeast, 'en', { numeric: true }) < 0
   })
 }
 
-/** `install.packages` only warns when it fails, so success is judged by loading. @param {RPackage[]} packages */
-const stillUnusable = (packages) => missingOrTooOld(packages, askR('loadable', namesOf(packages)))
+/**
+ * The user's R as it is; null when the program doesn't answer.
+ * @param {string} rscript
+ */
+export function describeR(rscript) {
+  const { ':home': home, ':target': library, ':libraries': all = '' } = askR({ rscript, env: {} }, 'describe', [])
+  if (!library) return null
+  return { rscript, library, env: {}, libraries: all.split(delimiter), isDebians: home === DEBIAN_R_HOME }
+}
 
 /**
- * @param {RPackage[]} packages
- * @param {Record<string, string>} env
+ * The same R with the tests' library of current packages in front. R passes over it where it doesn't exist.
+ * @param {Target} r
+ * @returns {Target}
  */
-function installFromCran(packages, env = {}) {
-  if (packages.length === 0) return
-  say(`Installing R packages from CRAN: ${namesOf(packages).join(', ')}`)
-  const MAKEFLAGS = process.env.MAKEFLAGS ?? `-j${availableParallelism()}`
-  run('Rscript', [LIBRARY_SCRIPT, 'install', ...namesOf(packages)], { env: { MAKEFLAGS, ...env } })
+export function withCurrentLibrary(r) {
+  const library = join(r.library, '.tervik', 'current')
+  return { rscript: r.rscript, library, env: { R_LIBS: [library, process.env.R_LIBS].filter(Boolean).join(delimiter) } }
+}
+
+/**
+ * @param {Target} r
+ * @param {RPackage[]} packages
+ */
+export const missing = (r, packages) => missingOrTooOld(packages, askR(r, 'describe', namesOf(packages)))
+
+/**
+ * `install.packages` only warns when it fails, so success is judged by loading.
+ * @param {Target} r
+ * @param {RPackage[]} packages
+ */
+export function unusable(r, packages) {
+  return packages.length === 0 ? [] : missingOrTooOld(packages, askR(r, 'loadable', namesOf(packages)))
 }
 
 /**
  * DuckDB compiles for an hour. On Linux its R package can link instead to the ready library that npm has for the same
  * version; the copy goes into the R library, since it must last as long as the package does.
- * @param {string} library
+ * @param {Target} r
  * @param {string} scratch
- * @returns {Record<string, string>}
+ * @returns {Promise<Record<string, string>>}
  */
-function readyDuckdb(library, scratch) {
+async function readyDuckdb(r, scratch) {
   if (process.platform !== 'linux') return {}
-  const version = askR('offered', ['duckdb']).duckdb?.replace('-', '.').split('.').slice(0, 3).join('.')
+  const version = askR(r, 'offered', ['duckdb']).duckdb?.replace('-', '.').split('.').slice(0, 3).join('.')
   if (!version) return {}
   const bindings = `@duckdb/node-bindings-linux-${process.arch}`
   /** @type {string[]} */
   const releases = JSON.parse(outputOf('npm', ['view', bindings, 'versions', '--json']) ?? '[]')
   const release = releases.findLast((candidate) => candidate.startsWith(`${version}-r.`))
   const archive = release && outputOf('npm', ['pack', '--silent', `${bindings}@${release}`], { cwd: scratch })
-  if (!archive || !run('tar', ['xzf', archive.trim(), 'package/libduckdb.so'], { cwd: scratch })) {
+  if (!archive || !(await runLogged('tar', ['xzf', archive.trim(), 'package/libduckdb.so'], { cwd: scratch }))) {
     say(`There is no ready library for DuckDB ${version}: compiling it can take an hour.`)
     return {}
   }
-  const folder = join(library, '.tervik', `duckdb-${version}`)
+  const folder = join(r.library, '.tervik', `duckdb-${version}`)
   mkdirSync(folder, { recursive: true })
   copyFileSync(join(scratch, 'package/libduckdb.so'), join(folder, 'libduckdb.so'))
   return { DUCKDB_R_USE_SYSTEM_LIB: '1', DUCKDB_R_LIB_DIR: folder }
 }
 
-/** @param {string} scratch */
-function withoutOptimisation(scratch) {
-  const flags = ['CFLAGS', 'CXXFLAGS', 'CXX11FLAGS', 'CXX14FLAGS', 'CXX17FLAGS', 'CXX20FLAGS']
-  const R_MAKEVARS_USER = join(scratch, 'Makevars')
-  writeFileSync(R_MAKEVARS_USER, flags.map((name) => `${name} = -O0\n`).join(''))
-  return { R_MAKEVARS_USER }
+/**
+ * The user's build settings, on all cores. In the environment MAKEFLAGS would be lost: R empties it when it builds
+ * several packages at once.
+ * @param {number} cores
+ * @param {boolean} optimised
+ */
+function makevars(cores, optimised) {
+  const flags = optimised ? [] : ['CFLAGS', 'CXXFLAGS', 'CXX11FLAGS', 'CXX14FLAGS', 'CXX17FLAGS', 'CXX20FLAGS']
+  const own = process.env.R_MAKEVARS_USER ?? '~/.R/Makevars'
+  return [`MAKEFLAGS += -j${cores}`, `-include ${own}`, ...flags.map((name) => `${name} = -O0`), ''].join('\n')
 }
 
 /**
- * Installs what is missing or too old; gives the packages that could not be had.
- * @param {RPackage[]} packages
+ * Builds what is still missing, side by side. What only the tests use is built without optimisation, which is quicker.
+ * @param {Target} r
+ * @param {RPackage[]} wanted
  */
-export function installRPackages(packages) {
-  const session = askR('describe', namesOf(packages))
-  let open = missingOrTooOld(packages, session)
-  if (open.length === 0) return []
-
-  if (mayUseApt() && session[':home'] === DEBIAN_R_HOME) {
-    const prebuilt = open.filter(({ cranOnly }) => !cranOnly)
-    aptInstall(prebuilt.map(({ name }) => `r-cran-${name.toLowerCase()}`))
-    open = stillUnusable(open)
-  }
-
-  const duckdb = open.filter(({ name }) => name === 'duckdb')
-  const quick = open.filter(({ quickBuild }) => quickBuild)
-  const scratch = mkdtempSync(join(tmpdir(), 'tervik-setup-'))
+export async function installFromCran(r, wanted) {
+  const packages = missing(r, wanted)
+  if (packages.length === 0) return
+  const cores = availableParallelism()
+  const scratch = mkdtempSync(join(tmpdir(), 'tervik-build-'))
   try {
-    installFromCran(open.filter((entry) => !duckdb.includes(entry) && !quick.includes(entry)))
-    if (duckdb.length > 0) installFromCran(duckdb, readyDuckdb(session[':target'] ?? '', scratch))
-    for (const entry of quick) installFromCran([entry], withoutOptimisation(scratch))
+    const R_MAKEVARS_USER = join(scratch, 'Makevars')
+    writeFileSync(
+      R_MAKEVARS_USER,
+      makevars(
+        cores,
+        packages.some(({ need }) => need !== 'test'),
+      ),
+    )
+    const env = {
+      ...r.env,
+      R_MAKEVARS_USER,
+      TERVIK_CORES: String(cores),
+      ...(namesOf(packages).includes('duckdb') && (await readyDuckdb(r, scratch))),
+    }
+    await runLogged(r.rscript, [LIBRARY_SCRIPT, 'install', r.library, ...namesOf(packages)], { env })
   } finally {
     rmSync(scratch, { recursive: true, force: true })
   }
-  return stillUnusable(open)
 }
 
-/** The folders in which R looks for packages. */
-export const rLibraries = () => askR('describe', [])[':libraries']?.split(delimiter) ?? []
+/** The environment variables that put the current packages in front, for the tests that ask for them. */
+export function currentPackagesEnv() {
+  const r = describeR('Rscript')
+  if (!r) throw new Error('No Rscript is on the search path')
+  return withCurrentLibrary(r).env
+}

@@ -1,25 +1,20 @@
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { logFile } from './report.mjs'
 
 export const ROOT = fileURLToPath(new URL('../..', import.meta.url))
-
-/** @param {string} text */
-export const say = (text) => console.log(`[set-up] ${text}`)
 
 /** @typedef {{ env?: Record<string, string>, cwd?: string }} Options */
 
 /**
  * @param {string} program
- * @param {string[]} args
  * @param {Options} options
- * @param {import('node:child_process').StdioOptions} stdio
  */
-function spawn(program, args, { env, cwd = ROOT }, stdio) {
+function settings(program, { env, cwd = ROOT }) {
   // On Windows npm is a batch file, which only a shell starts.
-  const shell = process.platform === 'win32' && program === 'npm'
-  return spawnSync(program, args, { cwd, env: { ...process.env, ...env }, stdio, shell, encoding: 'utf8' })
+  return { cwd, env: { ...process.env, ...env }, shell: process.platform === 'win32' && program === 'npm' }
 }
 
 /**
@@ -29,7 +24,21 @@ function spawn(program, args, { env, cwd = ROOT }, stdio) {
  * @param {Options} options
  */
 export function run(program, args, options = {}) {
-  return spawn(program, args, options, ['ignore', 'inherit', 'inherit']).status === 0
+  return (
+    spawnSync(program, args, { ...settings(program, options), stdio: ['ignore', 'inherit', 'inherit'] }).status === 0
+  )
+}
+
+/**
+ * Runs a program with its output in the set-up's log; true when it succeeded.
+ * @param {string} program
+ * @param {string[]} args
+ * @param {Options} options
+ * @returns {Promise<boolean>}
+ */
+export function runLogged(program, args, options = {}) {
+  const child = spawn(program, args, { ...settings(program, options), stdio: ['ignore', logFile(), logFile()] })
+  return new Promise((resolve) => child.on('error', () => resolve(false)).on('exit', (status) => resolve(status === 0)))
 }
 
 /**
@@ -39,7 +48,11 @@ export function run(program, args, options = {}) {
  * @param {Options} options
  */
 export function outputOf(program, args, options = {}) {
-  const { status, stdout } = spawn(program, args, options, ['ignore', 'pipe', 'ignore'])
+  const { status, stdout } = spawnSync(program, args, {
+    ...settings(program, options),
+    stdio: ['ignore', 'pipe', 'ignore'],
+    encoding: 'utf8',
+  })
   return status === 0 ? stdout : null
 }
 
@@ -52,20 +65,15 @@ export function findProgram(program) {
 
 export const mayUseApt = () => process.getuid?.() === 0 && findProgram('apt-get') !== null
 
-let aptUpdated = false
-
 /**
  * Installs those of the packages that this release of Debian or Ubuntu has.
  * @param {string[]} packages
  */
-export function aptInstall(packages) {
-  if (packages.length === 0) return
-  say(`Installing system packages: ${packages.join(', ')}`)
-  if (!aptUpdated) aptUpdated = run('apt-get', ['update', '-qq'])
+export async function aptInstall(packages) {
+  await runLogged('apt-get', ['update', '-qq'])
   // One unknown name would fail them all.
-  const known = packages.filter((name) => outputOf('apt-cache', ['show', name]))
-  if (known.length === 0) return
-  run('apt-get', ['install', '-y', '-q', '--no-install-recommends', ...known], {
-    env: { DEBIAN_FRONTEND: 'noninteractive' },
-  })
+  const listed = outputOf('apt-cache', ['policy', ...packages])?.split('\n') ?? []
+  const known = packages.filter((name) => listed.includes(`${name}:`))
+  const env = { DEBIAN_FRONTEND: 'noninteractive' }
+  return runLogged('apt-get', ['install', '-y', '-q', '--no-install-recommends', ...known], { env })
 }

@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { findBrowser } from '../../../scripts/browser.mjs'
+import { userDataFolder } from '../../../scripts/user-data.mjs'
 import { Chooser } from '../chooser/chooser'
 import type {
   DesktopPlatform,
@@ -14,7 +15,6 @@ import type {
 } from '../platform'
 import { blockSleep, openInBrowser, showInFolder, watchPower } from '../system/desktop'
 import { createSecretStorage } from '../system/secrets'
-import { userDataFolder } from '../system/user-data'
 import { Browser } from './browser'
 import type { Channels } from './page-load'
 import { START_PATH, serveBuiltPages } from './static-server'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { userDataFolder } from '../../../scripts/user-data.mjs'
 import { openAddressCommand, powerEventOf, showItemCommand } from './commands'
-import { userDataFolder } from './user-data'
 
 test.each([
   ['linux', 'HTTPS://example.org/a b', ['xdg-open', 'https://example.org/a%20b']],
