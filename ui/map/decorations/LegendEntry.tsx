@@ -2,6 +2,7 @@ import { type CSSProperties, memo } from 'react'
 import { cn } from '@/core/components/cn'
 import { cssGradient } from '@/core/controls/colors'
 import { colorAt, paletteColors, RGB_STRIPES, rampColors, scaleColors } from '@/styling/colors'
+import { drawnSymbology } from '@/styling/drawn-colors'
 import { activeBand, rasterCategories } from '@/styling/raster-symbology'
 import { shortNumber } from '@/styling/short-number'
 import { type ColumnInfo, getColumnInfo } from '@/styling/symbology'
@@ -9,7 +10,6 @@ import type { LegendSettings } from '../model/decorations'
 import { type DrawnFamily, drawnFamily } from '../model/families'
 import type { ColorBinding, LayerSymbology, RasterLayerInfo } from '../model/styles'
 import type { SpatialLayer } from '../model/types'
-import { drawnSymbology } from '../view/drawn-colors'
 
 type WithSettings = { settings: LegendSettings }
 

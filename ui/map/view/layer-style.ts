@@ -1,11 +1,11 @@
 import type { LayerSpecification, RasterLayerSpecification, SymbolLayerSpecification } from 'maplibre-gl'
+import { drawnLabels, drawnSymbology } from '@/styling/drawn-colors'
 import { parseFieldTemplate, resolveFont } from '@/styling/labels'
 import type { MapColor } from '@/styling/symbology'
 import { buildColorExpression } from '@/styling/symbology'
 import { type DrawnFamily, drawnFamily } from '../model/families'
 import type { ColorBinding, LabelSettings, LayerSymbology, LineDash } from '../model/styles'
 import type { LayerFeature, SpatialLayer } from '../model/types'
-import { drawnLabels, drawnSymbology } from './drawn-colors'
 
 /** Dash and gap, in line widths. */
 const DASH_ARRAYS: Partial<Record<LineDash, number[]>> = { dashed: [6, 3], dotted: [1.5, 3] }

@@ -1,9 +1,9 @@
 import type { MapLibreMap } from 'maplibre-gl'
+import { drawnSymbology } from '@/styling/drawn-colors'
 import { shapePath } from '@/styling/point-shapes'
 import { useSpatialStore } from '../model/spatial-store'
 import type { LayerSymbology } from '../model/styles'
 import type { SpatialLayer } from '../model/types'
-import { drawnSymbology } from './drawn-colors'
 import { pointIconId } from './layer-style'
 
 const SIZE = 64

@@ -3,10 +3,10 @@
  * layer. What is drawn keeps the last complete colour meanwhile, or the default.
  */
 import { isCompleteColor } from '@/core/controls/colors'
-import { DEFAULT_LABEL_SETTINGS } from '@/styling/labels'
-import { getEffectiveSym } from '@/styling/symbology'
-import type { LabelSettings, LayerSymbology } from '../model/styles'
-import type { SpatialLayer } from '../model/types'
+import type { LabelSettings, LayerSymbology } from '@/map/model/styles'
+import type { SpatialLayer } from '@/map/model/types'
+import { DEFAULT_LABEL_SETTINGS } from './labels'
+import { getEffectiveSym } from './symbology'
 
 const lastComplete = new Map<string, string>()
 
