@@ -1,0 +1,42 @@
+/** How providers ask their services: always through the shell. */
+import { proxyFetch } from '@/core/proxy-fetch'
+
+type Request = Parameters<typeof proxyFetch>[1]
+
+/** A reply whose status is no success. Some services explain themselves in its body. */
+export class HttpError extends Error {
+  readonly status: number
+  readonly body: string
+
+  constructor(service: string, status: number, body: string) {
+    super(`HTTP ${status} from ${service}`)
+    this.status = status
+    this.body = body
+  }
+}
+
+/** The whole body. `service` names the sender in the error: "HTTP 404 from WFS server". */
+export async function fetchText(url: string, service: string, request?: Request): Promise<string> {
+  const response = await proxyFetch(url, request)
+  const body = await response.text()
+  if (!response.ok) throw new HttpError(service, response.status, body)
+  return body
+}
+
+export async function fetchJson(url: string, service: string, request?: Request): Promise<unknown> {
+  return JSON.parse(await fetchText(url, service, request))
+}
+
+export type Params = Record<string, string | number | undefined>
+
+/** Form-encoded, in the order given. Absent and empty parameters are left out. */
+export function formEncode(params: Params): string {
+  const given = Object.entries(params).filter(([, value]) => value !== undefined && value !== '')
+  return new URLSearchParams(given.map(([key, value]) => [key, String(value)])).toString()
+}
+
+/** `base` may have a query of its own. */
+export function withParams(base: string, params: Params): string {
+  const query = formEncode(params)
+  return query ? `${base}${base.includes('?') ? '&' : '?'}${query}` : base
+}

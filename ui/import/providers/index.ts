@@ -1,0 +1,11 @@
+import { API_CATEGORY_ORDER, type ApiProvider } from '../web/contract'
+
+/** The chips of a category follow this order. */
+export const API_PROVIDERS: ApiProvider[] = []
+
+export function providersByCategory(): { category: string; providers: ApiProvider[] }[] {
+  return API_CATEGORY_ORDER.map((category) => ({
+    category,
+    providers: API_PROVIDERS.filter((provider) => provider.category === category),
+  })).filter(({ providers }) => providers.length > 0)
+}
