@@ -24,7 +24,8 @@ export function registerStreamProxy(platform: DesktopPlatform): void {
     page.gone.addEventListener('abort', cancel)
     try {
       const response = await fetch(url, { method, headers, body, dispatcher, signal: controller.signal })
-      page.send(streamChannel('meta', id), { ok: response.ok, status: response.status } satisfies StreamMeta)
+      const { ok, status, statusText } = response
+      page.send(streamChannel('meta', id), { ok, status, statusText } satisfies StreamMeta)
       for await (const piece of response.body ?? []) page.send(streamChannel('chunk', id), piece)
       page.send(streamChannel('done', id))
     } catch (error) {

@@ -91,7 +91,9 @@ describe('the bridge', () => {
     ]
     for (const [index, piece] of pieces.entries()) {
       response.write(Buffer.from(piece))
-      await expect.poll(() => heard.jsonValue()).toEqual([{ ok: true, status: 200 }, ...pieces.slice(0, index + 1)])
+      await expect
+        .poll(() => heard.jsonValue())
+        .toEqual([{ ok: true, status: 200, statusText: 'OK' }, ...pieces.slice(0, index + 1)])
     }
     await app.reload()
     await expect.poll(() => response.closed).toBe(true)

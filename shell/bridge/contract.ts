@@ -11,7 +11,7 @@ export type ZoomDirection = 'in' | 'out'
 export type Unsubscribe = () => void
 
 export type StreamRequest = { url: string; method?: string; headers?: Record<string, string>; body?: string }
-export type StreamMeta = { ok: boolean; status: number }
+export type StreamMeta = { ok: boolean; status: number; statusText: string }
 export type StreamHandlers = {
   onMeta(meta: StreamMeta): void
   onChunk(bytes: Uint8Array): void

@@ -9,7 +9,7 @@ type Answer = (handlers: StreamHandlers) => void
 const reply =
   (body: unknown, status = 200): Answer =>
   ({ onMeta, onChunk, onDone }) => {
-    onMeta({ ok: status === 200, status })
+    onMeta({ ok: status === 200, status, statusText: '' })
     for (const byte of new TextEncoder().encode(JSON.stringify(body))) onChunk(Uint8Array.of(byte))
     onDone()
   }
@@ -58,7 +58,7 @@ test.each([
 test('what arrived before a connection broke is read before the failure', async () => {
   serve({
     url: ({ onMeta, onChunk, onError }) => {
-      onMeta({ ok: true, status: 200 })
+      onMeta({ ok: true, status: 200, statusText: 'OK' })
       onChunk(Uint8Array.of(1))
       onError('terminated')
     },
@@ -69,7 +69,7 @@ test('what arrived before a connection broke is read before the failure', async 
 })
 
 test('an abort reaches the shell and ends the waiting read', async () => {
-  const { abort } = serve({ url: ({ onMeta }) => onMeta({ ok: true, status: 200 }) })
+  const { abort } = serve({ url: ({ onMeta }) => onMeta({ ok: true, status: 200, statusText: 'OK' }) })
   const controller = new AbortController()
   const text = (await proxyFetch('url', { signal: controller.signal })).text()
   controller.abort()
