@@ -1,5 +1,6 @@
 import { endAll } from '@/core/end-all'
 import { wsClient } from '@/core/r/socket'
+import { useApiKeysStore } from '@/core/stores/api-keys'
 import { useSessionStore } from '@/core/stores/session'
 import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
 import { loadBasemap, useBasemapStore } from '@/core/themes/basemap-store'
@@ -41,6 +42,8 @@ const RESTORE_STEPS = [
 async function start(): Promise<void> {
   // The bridge offers no end for this subscription.
   desktopBridge.app.onUiZoom((direction) => useThemeStore.getState()[direction === 'in' ? 'zoomIn' : 'zoomOut']())
+  // The console can hide only the keys it knows. Not awaited: the system may ask to unlock its storage.
+  void useApiKeysStore.getState().init()
   for (const step of RESTORE_STEPS) await step().catch((failure) => console.warn('[Start] Failed to restore:', failure))
   void connectToR()
 }

@@ -1,4 +1,7 @@
 import axios, { type AxiosInstance, type AxiosResponse, isAxiosError } from 'axios'
+import { isJsonObject } from '../json-file'
+import { isText } from '../records'
+import { hideSecrets } from '../secrets'
 import { errorMessage } from './errors'
 import { untilMessage } from './message-order'
 import type { ServerResponse } from './protocol'
@@ -7,6 +10,15 @@ const DEFAULT_TIMEOUT_MS = 60_000
 const PORT_WITHOUT_SHELL = 10_000
 
 const untilBroadcastsArrived = (response?: AxiosResponse) => untilMessage(Number(response?.headers['x-last-message']))
+
+/** R's messages quote code and calls, and with them the keys that stand there. */
+function hideSecretsIn(reply: unknown): void {
+  if (!isJsonObject(reply)) return
+  for (const field of ['error', 'output']) {
+    const text = reply[field]
+    if (isText(text)) reply[field] = hideSecrets(text)
+  }
+}
 
 /** The connection to the R session server: its address, its token and requests in JSON. */
 export class RTransport {
@@ -60,10 +72,12 @@ export class RTransport {
     try {
       const response = await this.connection.http.request<ServerResponse<Fields>>(config)
       await untilBroadcastsArrived(response)
+      hideSecretsIn(response.data)
       return response.data
     } catch (failure) {
       if (isAxiosError(failure)) {
         await untilBroadcastsArrived(failure.response)
+        hideSecretsIn(failure.response?.data)
         // Failures get logged, and these would take the token along.
         failure.config?.headers.delete('X-Session-Token')
       }

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { hideSecrets } from '../secrets'
 
 export type RStatus = 'connecting' | 'ready' | 'error'
 export type ConsoleEntryType = 'input' | 'output' | 'error' | 'info'
@@ -47,6 +48,7 @@ let ownHistory: ConsoleEntry[] = []
 
 /** A progress bar returns to the start of its line and writes it anew. */
 const overwritten = (line: string) => line.replace(/^[^\n]*\r(?=[^\r\n])/, '')
+const asShown = (output: string) => hideSecrets(overwritten(output))
 
 /** Writes out the lines that `appendOutput` has collected. */
 export function flushConsole(): void {
@@ -61,9 +63,9 @@ export function flushConsole(): void {
   for (const { type, text, timestamp, continuesLine } of collected) {
     const last = ownHistory.at(-1)
     if (continuesLine && last?.type === type && !last.text.endsWith('\n')) {
-      ownHistory[ownHistory.length - 1] = { ...last, text: overwritten(last.text + text) }
+      ownHistory[ownHistory.length - 1] = { ...last, text: asShown(last.text + text) }
     } else {
-      ownHistory.push({ id: String(entryId++), type, text: type === 'input' ? text : overwritten(text), timestamp })
+      ownHistory.push({ id: String(entryId++), type, text: type === 'input' ? text : asShown(text), timestamp })
     }
   }
   collected = []
