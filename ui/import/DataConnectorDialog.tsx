@@ -1,11 +1,9 @@
-import { PlaceholderDialog } from '@/core/components/Placeholder'
+import { lazy, Suspense } from 'react'
+
+const Connector = lazy(() => import('./connector/Connector'))
 
 type DataConnectorDialogProps = { open: boolean; onOpenChange(open: boolean): void }
 
 export function DataConnectorDialog({ open, onOpenChange }: DataConnectorDialogProps) {
-  return (
-    <PlaceholderDialog open={open} onClose={() => onOpenChange(false)} title="Data Connector">
-      It will browse catalogues and web services and load their data into R.
-    </PlaceholderDialog>
-  )
+  return <Suspense>{open && <Connector onClose={() => onOpenChange(false)} />}</Suspense>
 }
