@@ -1,16 +1,24 @@
 import { useState } from 'react'
 import { Field, Input } from '../components/fields'
 
-type NumberFieldProps = { label: string; value: number | undefined; step?: number; onChange(value: number): void }
+type NumberFieldProps = {
+  label: string
+  value: number | undefined
+  min?: number
+  step?: number
+  stacked?: boolean
+  onChange(value: number): void
+}
 
 /** Reports every text that reads as a number; an emptied entry reads as 0. */
-export function NumberField({ label, value, step = 1, onChange }: NumberFieldProps) {
+export function NumberField({ label, value, min, step = 1, stacked, onChange }: NumberFieldProps) {
   // Shown in place of the value while the user types, or "-" and "" could never stand there.
   const [typed, setTyped] = useState<string | null>(null)
   return (
-    <Field label={label}>
+    <Field label={label} stacked={stacked}>
       <Input
         type="number"
+        min={min}
         step={step}
         value={typed ?? value ?? ''}
         className="tabular-nums"

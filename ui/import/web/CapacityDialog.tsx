@@ -1,0 +1,91 @@
+import { useState } from 'react'
+import { Button } from '@/core/components/Button'
+import { Input } from '@/core/components/fields'
+import { Modal } from '@/core/components/Modal'
+import type { CapacityChoice, CapacityProbe } from './contract'
+
+type Props = { probe: CapacityProbe; onChoose(amount: number): void; onCancel(): void }
+
+function defaultChoices({ workingPageSize, total }: CapacityProbe): CapacityChoice[] {
+  return [
+    { label: 'First 10 rows', limit: 10, note: 'quick look' },
+    { label: 'First chunk', limit: workingPageSize, note: `${workingPageSize.toLocaleString()} rows (one page)` },
+    {
+      label: 'All rows',
+      limit: total ?? workingPageSize,
+      note: total === undefined ? undefined : `${total.toLocaleString()} rows, may be slow`,
+    },
+  ]
+}
+
+function titleOf({ choices, reduced }: CapacityProbe): string {
+  if (choices) return 'Large dataset'
+  return reduced ? 'Server can’t return large pages' : 'Large result set'
+}
+
+/** Asks how much of a large result to import. */
+export function CapacityDialog({ probe, onChoose, onCancel }: Props) {
+  const [typed, setTyped] = useState(String(probe.choices ? (probe.choices[0]?.limit ?? 1) : probe.workingPageSize))
+  const amount = Math.max(1, Math.floor(Number(typed)) || 1)
+  return (
+    <Modal
+      title={titleOf(probe)}
+      onClose={onCancel}
+      onSubmit={() => onChoose(amount)}
+      className="top-[22vh] max-h-[72vh]"
+      bodyClassName="grid gap-3"
+      footer={
+        <Button variant="outline" size="sm" onClick={onCancel}>
+          Cancel import
+        </Button>
+      }
+    >
+      <p className="text-soft leading-relaxed">
+        {probe.description ?? <Explanation {...probe} />} How much would you like to import?
+      </p>
+      <div className="grid gap-1">
+        {(probe.choices ?? defaultChoices(probe)).map(({ label, limit, note }) => (
+          <Button
+            key={label}
+            variant="outline"
+            size="sm"
+            className="h-8 justify-start gap-1"
+            onClick={() => onChoose(limit)}
+          >
+            {label} {note && <span className="truncate font-normal text-muted">— {note}</span>}
+          </Button>
+        ))}
+      </div>
+      <div className="flex gap-2">
+        <Input
+          type="number"
+          min={1}
+          aria-label="Custom amount"
+          className="w-28 flex-none tabular-nums"
+          value={typed}
+          onChange={({ target }) => setTyped(target.value)}
+        />
+        <Button type="submit" size="sm" className="flex-1">
+          Import {amount.toLocaleString()} {probe.unit ?? 'rows'}
+        </Button>
+      </div>
+    </Modal>
+  )
+}
+
+const bold = (count?: number) => <b className="font-semibold text-fg">{count?.toLocaleString() ?? 'many'}</b>
+
+function Explanation({ reduced, requestedPageSize, workingPageSize, total }: CapacityProbe) {
+  return reduced ? (
+    <>
+      This resource’s server errors when asked for {requestedPageSize.toLocaleString()} detailed features at once.
+      Tervik found it can reliably return {bold(workingPageSize)} rows per request
+      {total !== undefined && <>, and this query matches {bold(total)} rows</>}.
+    </>
+  ) : (
+    <>
+      This query matches {bold(total)} rows — far more than one request returns. The server delivers up to{' '}
+      {bold(workingPageSize)} rows per request.
+    </>
+  )
+}
