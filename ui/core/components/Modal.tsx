@@ -23,6 +23,8 @@ type ModalProps = {
   bodyClassName?: string
   /** False leaves what lies behind undimmed, for dialogs whose effect is seen there. */
   veil?: boolean
+  /** True ignores Escape and presses outside: only the close button calls `onClose`. */
+  persistent?: boolean
   children?: ReactNode
 }
 
@@ -31,7 +33,7 @@ export function Modal({ open = true, ...props }: ModalProps) {
   return open && <OpenModal {...props} />
 }
 
-function OpenModal({ onClose, veil = true, className, ...content }: ModalProps) {
+function OpenModal({ onClose, veil = true, persistent = false, className, ...content }: ModalProps) {
   const frame = useRef<HTMLDivElement>(null)
   // Only the keyboard's place and a tree's row are kept: a clicked button that got the focus back would take the next Enter.
   const [opener] = useState(() => document.querySelector<HTMLElement>(':focus-visible, [role=treeitem]:focus'))
@@ -46,6 +48,8 @@ function OpenModal({ onClose, veil = true, className, ...content }: ModalProps) 
             event.preventDefault()
             frame.current?.focus()
           }}
+          onEscapeKeyDown={(event) => persistent && event.preventDefault()}
+          onInteractOutside={(event) => persistent && event.preventDefault()}
           onCloseAutoFocus={() => document.activeElement === document.body && opener?.focus()}
           className={cn(
             // Hung from the top, so that a dialog that grows moves nothing under the pointer.

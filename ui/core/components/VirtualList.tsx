@@ -7,7 +7,8 @@ type VirtualListProps<Item> = {
   items: readonly Item[]
   /** In rem, so that rows follow the UI scale. A function must keep its identity between renders. */
   rowHeight: number | ((item: Item) => number)
-  rowKey(item: Item): string
+  /** Without it, rows are told apart by their place. */
+  rowKey?(item: Item): string
   /** A row that stays drawn out of sight: one that holds the focus or an open editor. */
   keepIndex?: number
   className?: string
@@ -75,7 +76,7 @@ export function VirtualList<Item>({
           const item = items[index]
           if (item === undefined) return null
           return (
-            <div key={rowKey(item)} className="absolute inset-x-0" style={{ top: `${tops[index]}rem` }}>
+            <div key={rowKey?.(item) ?? index} className="absolute inset-x-0" style={{ top: `${tops[index]}rem` }}>
               {children(item, index)}
             </div>
           )
