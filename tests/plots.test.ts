@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
@@ -44,6 +45,27 @@ test('an export into a missing folder says so, and once corrected gives a PDF of
   await app.page.keyboard.press('Enter')
   await dialog.waitFor({ state: 'detached' })
   expect(execFileSync('pdfinfo', [join(app.dir, 'plot.pdf')], { encoding: 'utf8' })).toContain('504 x 360 pts')
+})
+
+test("an export goes to R's working folder, and replaces a file only when told to", async () => {
+  const target = join(app.dir, 'proj', 'plot.pdf')
+  mkdirSync(join(app.dir, 'proj'))
+  writeFileSync(target, 'older')
+  await app.r('setwd("proj")')
+  await button('Export plot').click()
+  const dialog = app.page.getByRole('dialog', { name: 'Export Plot' })
+  const question = app.page.getByRole('dialog', { name: 'Replace this file?' })
+
+  await dialog.getByRole('button', { name: 'Export' }).click()
+  expect(await question.textContent()).toContain(target)
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await dialog.getByRole('button', { name: 'Export' }).click()
+  await question.waitFor()
+  expect(readFileSync(target, 'latin1')).toBe('older')
+
+  await question.getByRole('button', { name: 'Replace' }).click()
+  await expect.poll(() => app.page.getByRole('dialog').count()).toBe(0)
+  expect(readFileSync(target, 'latin1')).toMatch(/^%PDF/)
 })
 
 test('a widget brings its tab forward, and a later plot leaves it there', async () => {

@@ -3,6 +3,16 @@
 
 handle_session_init <- function() .success_response(systemNames = as.list(.tervik_env$system_names))
 
+# The full path of a file that need not exist yet.
+handle_resolve_path <- function(body) {
+  .reply_or_error(status = 200L, {
+    path <- .required(body, "path")
+    expanded <- path.expand(path)
+    if (expanded == path) expanded <- file.path(getwd() %||% stop("R's working folder no longer exists"), path)
+    .success_response(path = expanded)
+  })
+}
+
 # An interrupt ends the user's code, never the clearing up behind it.
 handle_execute <- function(body) {
   suspendInterrupts({

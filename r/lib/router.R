@@ -3,6 +3,7 @@
 # Handlers are named here and looked up when called. One that has a parameter gets the parsed body.
 .ROUTES <- c(
   "POST /session/init" = "handle_session_init",
+  "POST /session/resolve-path" = "handle_resolve_path",
   "POST /r/execute" = "handle_execute",
   "POST /kaggle/files" = "handle_kaggle_files",
   "POST /r/plot/export" = "handle_plot_export",

@@ -5,6 +5,7 @@ import { ErrorLine, Field, Input, SegmentedControl } from '@/core/components/fie
 import { IconButton } from '@/core/components/IconButton'
 import { Modal } from '@/core/components/Modal'
 import { EmptyState } from '@/core/components/Panel'
+import { useExportTarget } from '@/core/components/use-export-target'
 import { rClient } from '@/core/r/client'
 import { errorMessage } from '@/core/r/errors'
 import type { PlotExportOptions, PlotFormat } from '@/core/r/protocol'
@@ -53,6 +54,7 @@ export function PlotExportDialog({ open, onOpenChange }: { open: boolean; onOpen
   const [error, setError] = useState<string | null>(null)
   const pixels = pixelSize(size)
   const preview = usePreview(open, pixels, setError)
+  const { chooseTarget, replaceQuestion } = useExportTarget()
 
   async function save() {
     setSaving(true)
@@ -60,7 +62,9 @@ export function PlotExportDialog({ open, onOpenChange }: { open: boolean; onOpen
     try {
       const reply = await rClient.exportPlot({ format, ...pixels })
       if (!reply.success) throw new Error(reply.error || 'Export failed')
-      await desktopBridge.file.writeBinary(directory ? `${directory}/${fileName}` : fileName, reply.data)
+      const path = await chooseTarget(directory, fileName)
+      if (path === null) return
+      await desktopBridge.file.writeBinary(path, reply.data)
       onOpenChange(false)
     } catch (failure) {
       setError(errorMessage(failure))
@@ -125,6 +129,7 @@ export function PlotExportDialog({ open, onOpenChange }: { open: boolean; onOpen
         </Field>
       </div>
       <Preview {...preview} error={error} />
+      {replaceQuestion}
     </Modal>
   )
 }

@@ -54,6 +54,9 @@ export class RClient extends RTransport {
 
   // Plots and files
 
+  resolvePath(path: string) {
+    return this.post<{ path: string }>('/session/resolve-path', { path })
+  }
   exportPlot(options: P.PlotExportOptions) {
     return this.post<{ data: string }>('/r/plot/export', options, 30 * SECOND)
   }
