@@ -21,8 +21,8 @@ type OptionListProps<Item> = {
 const reveal = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'nearest' })
 
 /** The list of a `useOptionList`, floating above everything. Only the rows in sight are drawn. */
-export function OptionList<Item>({ list, anchor, empty, rowHeight = 1.5, className, children }: OptionListProps<Item>) {
-  const { id, items, active } = list
+export function OptionList<Item>({ list, anchor, empty, rowHeight, className, children }: OptionListProps<Item>) {
+  const { id, items } = list
   return (
     <Popover.Root open={list.isOpen && (items.length > 0 || Boolean(empty))}>
       <Popover.Anchor asChild>{anchor}</Popover.Anchor>
@@ -45,28 +45,40 @@ export function OptionList<Item>({ list, anchor, empty, rowHeight = 1.5, classNa
           {items.length === 0 ? (
             <p className="px-2 text-muted leading-6">{empty}</p>
           ) : (
-            <div style={{ height: `${Math.min(items.length * rowHeight, MAX_HEIGHT_REM)}rem` }}>
-              <VirtualList items={items} rowHeight={rowHeight} keepIndex={active} className="h-full">
-                {(item, index) => (
-                  <div
-                    ref={index === active ? reveal : undefined}
-                    id={`${id}-${index}`}
-                    role="option"
-                    tabIndex={-1}
-                    aria-selected={index === active}
-                    className="flex items-center gap-2 overflow-hidden whitespace-nowrap rounded px-2 aria-selected:bg-pick"
-                    style={{ height: `${rowHeight}rem` }}
-                    onMouseMove={() => list.setActive(index)}
-                    onMouseDown={() => list.pick(item)}
-                  >
-                    {children(item)}
-                  </div>
-                )}
-              </VirtualList>
-            </div>
+            <OptionRows list={list} rowHeight={rowHeight}>
+              {children}
+            </OptionRows>
           )}
         </Popover.Content>
       </Popover.Portal>
     </Popover.Root>
+  )
+}
+
+type OptionRowsProps<Item> = Pick<OptionListProps<Item>, 'list' | 'rowHeight' | 'children'>
+
+/** The rows alone, for a picker whose field lies inside its own panel. */
+export function OptionRows<Item>({ list, rowHeight = 1.5, children }: OptionRowsProps<Item>) {
+  const { id, items, active } = list
+  return (
+    <div style={{ height: `${Math.min(items.length * rowHeight, MAX_HEIGHT_REM)}rem` }}>
+      <VirtualList items={items} rowHeight={rowHeight} keepIndex={active} className="h-full">
+        {(item, index) => (
+          <div
+            ref={index === active ? reveal : undefined}
+            id={`${id}-${index}`}
+            role="option"
+            tabIndex={-1}
+            aria-selected={index === active}
+            className="flex items-center gap-2 overflow-hidden whitespace-nowrap rounded px-2 aria-selected:bg-pick"
+            style={{ height: `${rowHeight}rem` }}
+            onMouseMove={() => list.setActive(index)}
+            onMouseDown={() => list.pick(item)}
+          >
+            {children(item)}
+          </div>
+        )}
+      </VirtualList>
+    </div>
   )
 }

@@ -40,3 +40,5 @@ export function withParams(base: string, params: Params): string {
   const query = formEncode(params)
   return query ? `${base}${base.includes('?') ? '&' : '?'}${query}` : base
 }
+
+export const hostOf = (baseUrl: string): string => baseUrl.replace(/^https?:\/\//i, '').replace(/\/.*/s, '')

@@ -1,7 +1,8 @@
 import { API_CATEGORY_ORDER, type ApiProvider } from '../web/contract'
+import { wfsProvider } from './wfs'
 
 /** The chips of a category follow this order. */
-export const API_PROVIDERS: ApiProvider[] = []
+export const API_PROVIDERS: ApiProvider[] = [wfsProvider]
 
 export function providersByCategory(): { category: string; providers: ApiProvider[] }[] {
   return API_CATEGORY_ORDER.map((category) => ({

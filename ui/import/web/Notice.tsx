@@ -1,0 +1,19 @@
+import { CircleAlert, Info, TriangleAlert } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { cn } from '@/core/components/cn'
+
+const TONES = {
+  note: { Icon: Info, role: 'note', colors: 'text-muted' },
+  warning: { Icon: TriangleAlert, role: 'status', colors: 'border-warning/30 bg-warning/8 text-warning' },
+  error: { Icon: CircleAlert, role: 'alert', colors: 'border-error/30 bg-error/8 text-error' },
+}
+
+export function Notice({ tone, children }: { tone: keyof typeof TONES; children: ReactNode }) {
+  const { Icon, role, colors } = TONES[tone]
+  return (
+    <p role={role} className={cn('wrap-anywhere flex select-text gap-2 rounded-md border px-3 py-2', colors)}>
+      <Icon className="mt-0.5 size-3.5" />
+      {children}
+    </p>
+  )
+}
