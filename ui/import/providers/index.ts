@@ -1,8 +1,10 @@
 import { API_CATEGORY_ORDER, type ApiProvider } from '../web/contract'
+import { ckanProvider } from './ckan'
+import { socrataProvider } from './socrata'
 import { wfsProvider } from './wfs'
 
 /** The chips of a category follow this order. */
-export const API_PROVIDERS: ApiProvider[] = [wfsProvider]
+export const API_PROVIDERS: ApiProvider[] = [ckanProvider, socrataProvider, wfsProvider]
 
 export function providersByCategory(): { category: string; providers: ApiProvider[] }[] {
   return API_CATEGORY_ORDER.map((category) => ({

@@ -1,0 +1,111 @@
+/** The R code that reads a CKAN resource: from the DataStore, or as a file. */
+import { rComment, rName, rStr } from '@/core/r/code'
+import { archiveCheck } from '../archive'
+import type { ConnectorQuery } from '../web/query'
+import { actionUrl, type CkanResource } from './ckan-api'
+import { buildFiltersJson, buildSelectSql } from './ckan-query'
+import { codeLines, queryArguments } from './r-lines'
+
+/** A raw string keeps SQL and JSON readable. R would not read every control character back from one. */
+export function rRaw(text: string): string {
+  if (/\p{Cc}/u.test(text)) return rStr(text)
+  let dashes = ''
+  while (text.includes(`)${dashes}"`)) dashes += '-'
+  return `r"${dashes}(${text})${dashes}"`
+}
+
+const READ_JSON = 'resp_body_json(check_type = FALSE, simplifyVector = TRUE)'
+
+export function buildCkanSqlCode(baseUrl: string, resourceId: string, query: ConnectorQuery, varName: string): string {
+  const name = rName(varName)
+  return `library(httr2)
+
+# CKAN datastore SQL query — CKAN
+.sql <- ${rRaw(buildSelectSql(resourceId, query))}
+.resp <- request(${rStr(actionUrl(baseUrl, 'datastore_search_sql'))}) |>
+  req_url_query(sql = .sql) |>
+  req_perform() |>
+  ${READ_JSON}
+${name} <- as.data.frame(.resp$result$records, stringsAsFactors = FALSE)
+if (isTRUE(.resp$result$records_truncated)) warning("The server sent only ", nrow(${name}), " rows; more may match.")`
+}
+
+export function buildCkanSearchCode(baseUrl: string, resourceId: string, query: ConnectorQuery, varName: string) {
+  const [name, filters, q] = [rName(varName), buildFiltersJson(query), query.q.trim()]
+  return codeLines(
+    'library(httr2)\n',
+    '# CKAN datastore query — CKAN',
+    `.base <- ${rStr(actionUrl(baseUrl, 'datastore_search'))}`,
+    `.resource_id <- ${rStr(resourceId)}`,
+    filters && `.filters <- ${rRaw(filters)}`,
+    q && `.q <- ${rRaw(q)}`,
+    '.page_size <- 1000L',
+    `.max_rows <- ${query.limit}L\n`,
+    '.pages <- list()',
+    '.offset <- 0L',
+    'repeat {',
+    '  .resp <- request(.base) |>',
+    '    req_url_query(',
+    queryArguments(
+      'resource_id = .resource_id',
+      'limit = .page_size',
+      'offset = format(.offset, scientific = FALSE)',
+      filters && 'filters = .filters',
+      q && 'q = .q',
+    ),
+    '    ) |>',
+    '    req_perform() |>',
+    `    ${READ_JSON}`,
+    '  .recs <- .resp$result$records',
+    '  if (is.null(.recs) || NROW(.recs) == 0) break',
+    '  .pages[[length(.pages) + 1L]] <- as.data.frame(.recs, stringsAsFactors = FALSE)',
+    '  .offset <- .offset + NROW(.recs)',
+    '  if (.offset >= min(.max_rows, .resp$result$total)) break',
+    '}',
+    `${name} <- if (length(.pages)) jsonlite::rbind_pages(.pages) else data.frame()`,
+    `if (nrow(${name}) > .max_rows) ${name} <- utils::head(${name}, .max_rows)`,
+  )
+}
+
+/** `name` and `url` are R code. */
+type FileReader = { keys: string[]; code(name: string, url: string, extension: string): string }
+
+const download = (url: string, extension: string) =>
+  `.tmp <- tempfile(fileext = ${rStr(`.${extension}`)})\ndownload.file(${url}, .tmp, mode = "wb")`
+
+const FILE_READERS: FileReader[] = [
+  { keys: ['csv'], code: (name, url) => `${name} <- read.csv(${url})` },
+  { keys: ['tsv', 'tab'], code: (name, url) => `${name} <- read.delim(${url})` },
+  { keys: ['json'], code: (name, url) => `${name} <- jsonlite::fromJSON(${url}, simplifyVector = TRUE)` },
+  { keys: ['geojson', 'kml', 'gpkg', 'gml'], code: (name, url) => `${name} <- sf::st_read(${url})` },
+  {
+    keys: ['zip', 'shp', 'shapefile'],
+    code: (name, url) => `library(httr2)
+.tmp_zip <- tempfile(fileext = ".zip")
+.tmp_dir <- tempfile()
+dir.create(.tmp_dir)
+request(${url}) |> req_perform() |> resp_body_raw() |> writeBin(.tmp_zip)
+${archiveCheck('.tmp_zip').join('\n')}
+unzip(.tmp_zip, exdir = .tmp_dir)
+.shp <- list.files(.tmp_dir, pattern = "\\\\.shp$", recursive = TRUE, full.names = TRUE)[1]
+if (is.na(.shp)) stop("The archive holds no shapefile.")
+${name} <- sf::st_read(.shp)`,
+  },
+  {
+    keys: ['xlsx', 'xls'],
+    code: (name, url, extension) => `${download(url, extension || 'xlsx')}\n${name} <- readxl::read_excel(.tmp)`,
+  },
+  { keys: ['parquet'], code: (name, url) => `${download(url, 'parquet')}\n${name} <- arrow::read_parquet(.tmp)` },
+]
+
+export function buildCkanResourceDownloadCode({ url, format }: CkanResource, varName: string): string {
+  // R's readers would as gladly open a file of this machine that the portal names.
+  if (!/^(https?|ftps?):\/\//i.test(url)) return '# This resource has no downloadable file URL.'
+  const extension = /\.(\w+)$/.exec(url.replace(/\?.*/s, ''))?.[1]?.toLowerCase() ?? ''
+  const reader = FILE_READERS.find(({ keys }) => keys.includes(extension) || keys.includes(format.toLowerCase()))
+  if (reader) return reader.code(rName(varName), rStr(url), extension)
+  return codeLines(
+    rComment(`Unsupported resource format ${rStr(format)}. Download manually:`),
+    rComment(`browseURL(${rStr(url)})`),
+  )
+}
