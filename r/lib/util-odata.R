@@ -2,5 +2,20 @@
 
 tervik_read_odata <- function(base_url, filter = NULL, select = NULL, max_records = 5000L, page_size = 1000L,
                               timeout = 300) {
-  stop("Reading OData services is not available yet", call. = FALSE)
+  .reader_require("httr2", "jsonlite")
+  narrowing <- Filter(function(text) isTRUE(nzchar(text)), list(`$filter` = filter, `$select` = select))
+  pages <- list()
+  skip <- 0
+  while ((wanted <- min(page_size, max_records - skip)) > 0) {
+    url <- .reader_url(base_url, c(list(`$top` = wanted, `$skip` = skip, `$format` = "json"), narrowing))
+    request <- httr2::req_retry(.reader_request(url, timeout), max_tries = 3)
+    reply <- .reader_json(.reader_text(request), simplify = TRUE)
+    page <- as.data.frame(reply[["value"]], stringsAsFactors = FALSE)
+    if (nrow(page) == 0L) break
+    pages[[length(pages) + 1L]] <- page
+    skip <- skip + nrow(page)
+    # A service may send fewer than it is asked for; it then says that there are more.
+    if (nrow(page) < wanted && is.null(reply[["@odata.nextLink"]])) break
+  }
+  .reader_bind_tables(pages)
 }

@@ -1,5 +1,20 @@
 # Reading SDMX services, for the code that the data import generates.
 
 tervik_read_sdmx <- function(url, last_n_obs = NULL, first_n_obs = NULL, timeout = 300) {
-  stop("Reading SDMX services is not available yet", call. = FALSE)
+  .reader_require("httr2")
+  counts <- Filter(Negate(is.null), list(lastNObservations = last_n_obs, firstNObservations = first_n_obs))
+  url <- .reader_url(url, lapply(counts, as.integer))
+  text <- .reader_text(.reader_request(url, timeout, accept = "application/vnd.sdmx.data+csv, text/csv"))
+  if (!grepl("[^[:space:]]", text)) .reader_stop("SDMX server returned an empty response.")
+
+  # Codes only look like other things: "F" is female, "NA" Namibia, and "01" is not 1.
+  table <- utils::read.csv(text = text, check.names = FALSE, colClasses = "character", na.strings = "")
+  if ("OBS_VALUE" %in% names(table)) table$OBS_VALUE <- .sdmx_values(table$OBS_VALUE)
+  table
+}
+
+# Numbers, unless the dataflow observes something else.
+.sdmx_values <- function(texts) {
+  numbers <- suppressWarnings(as.numeric(texts))
+  if (all(!is.na(numbers) | texts %in% c(NA, "NA", "NaN"))) numbers else texts
 }

@@ -1,10 +1,12 @@
 import { API_CATEGORY_ORDER, type ApiProvider } from '../web/contract'
 import { ckanProvider } from './ckan'
+import { odataProvider } from './odata'
+import { sdmxProvider } from './sdmx'
 import { socrataProvider } from './socrata'
 import { wfsProvider } from './wfs'
 
 /** The chips of a category follow this order. */
-export const API_PROVIDERS: ApiProvider[] = [ckanProvider, socrataProvider, wfsProvider]
+export const API_PROVIDERS: ApiProvider[] = [ckanProvider, socrataProvider, wfsProvider, sdmxProvider, odataProvider]
 
 export function providersByCategory(): { category: string; providers: ApiProvider[] }[] {
   return API_CATEGORY_ORDER.map((category) => ({

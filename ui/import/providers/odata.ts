@@ -1,0 +1,96 @@
+import type { JsonObject } from '@/core/json-file'
+import { rComment, rName, rStr } from '@/core/r/code'
+import { member } from '@/core/records'
+import { type ApiProvider, IMPORT_PAGE_SIZE } from '../web/contract'
+import { defaultOpsFor, type ResourceField } from '../web/query'
+import { BUILTIN_SERVERS } from './addresses'
+import { fetchJson, formEncode, type Params } from './http'
+import { readerCall } from './r-lines'
+import { columnValues, numberAt, objectsAt, textAt } from './replies'
+import { buildWhere, ODATA } from './where'
+
+const DISTINCT_SAMPLE = 1000
+
+function getJson(url: string, params: Params): Promise<unknown> {
+  // To an OData service a "+" is a plus sign.
+  const query = formEncode(params)
+    .replaceAll('+', '%20')
+    .replace(/(^|&)%24/g, '$1$$')
+  return fetchJson(`${url}?${query}`, 'OData service', { headers: { Accept: 'application/json' } })
+}
+
+const properties = (entity: JsonObject) => Object.entries(entity).filter(([name]) => !name.startsWith('@'))
+
+function inferFields(entity: JsonObject = {}): ResourceField[] {
+  return properties(entity)
+    .filter(([, value]) => typeof value !== 'object')
+    .map(([id, value]) => ({ id, type: typeof value }))
+}
+
+async function countRows(url: string, filter = ''): Promise<number | undefined> {
+  const reply = await getJson(url, { $count: 'true', $top: 0, $format: 'json', $filter: filter }).catch(() => null)
+  return numberAt(reply, '@odata.count')
+}
+
+/** The first `count` entities, however few of them the service sends at once. */
+async function firstEntities(url: string, count: number, params: Params): Promise<JsonObject[]> {
+  const entities: JsonObject[] = []
+  for (let hasMore = true; hasMore && entities.length < count; ) {
+    const page = { $top: count - entities.length, $skip: entities.length || undefined, $format: 'json' }
+    const reply = await getJson(url, { ...page, ...params })
+    const sent = objectsAt(reply, 'value')
+    entities.push(...sent)
+    hasMore = sent.length > 0 && member(reply, '@odata.nextLink') !== undefined
+  }
+  return entities
+}
+
+export const odataProvider: ApiProvider = {
+  id: 'odata',
+  label: 'OData',
+  category: 'Statistics',
+  description: 'OData v4 services. Pick an entity set; query with $filter / $select / $top.',
+  builtinServers: BUILTIN_SERVERS.odata,
+  cascade: [{ key: 'entitySet', label: 'Entity set', placeholder: 'Select an entity set' }],
+  opsFor: defaultOpsFor,
+
+  async listLevel(_level, _sel, { baseUrl }) {
+    return objectsAt(await getJson(`${baseUrl}/`, { $format: 'json' }), 'value')
+      .filter(({ name, kind = 'EntitySet' }) => name && kind === 'EntitySet')
+      .map((entry) => ({ value: textAt(entry, 'url') || textAt(entry, 'name'), label: textAt(entry, 'name') }))
+  },
+
+  async getMetadata({ entitySet }, { baseUrl }) {
+    const url = `${baseUrl}/${entitySet}`
+    const [entity] = await firstEntities(url, 1, {})
+    return { fields: inferFields(entity), total: await countRows(url), spatial: false, queryable: true }
+  },
+
+  async distinctValues({ entitySet }, field, { baseUrl }) {
+    const entities = await firstEntities(`${baseUrl}/${entitySet}`, DISTINCT_SAMPLE, { $select: field })
+    return columnValues(entities, field).sort((a, b) => a.localeCompare(b))
+  },
+
+  async preview({ entitySet }, query, { baseUrl }) {
+    const entities = await firstEntities(`${baseUrl}/${entitySet}`, query.limit, { $filter: buildWhere(query, ODATA) })
+    return entities.map((entity) => Object.fromEntries(properties(entity)))
+  },
+
+  async probeCapacity({ entitySet }, query, { baseUrl }) {
+    const total = await countRows(`${baseUrl}/${entitySet}`, buildWhere(query, ODATA))
+    const prompt = total !== undefined && total > IMPORT_PAGE_SIZE
+    return { requestedPageSize: IMPORT_PAGE_SIZE, workingPageSize: IMPORT_PAGE_SIZE, reduced: false, prompt, total }
+  },
+
+  buildCode({ entitySet }, query, varName, { baseUrl }, { pageSize = IMPORT_PAGE_SIZE } = {}) {
+    const filter = buildWhere(query, ODATA)
+    const call = readerCall(
+      'tervik_read_odata',
+      `base_url    = ${rStr(`${baseUrl}/${entitySet}`)}`,
+      filter && `filter      = ${rStr(filter)}`,
+      `max_records = ${query.limit}L`,
+      `page_size   = ${Math.max(1, Math.min(pageSize, query.limit))}L`,
+    )
+    return `${rComment(`OData v4 — ${baseUrl}`)}\n${rName(varName)} <- ${call}`
+  },
+}
