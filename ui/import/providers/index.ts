@@ -1,12 +1,20 @@
 import { API_CATEGORY_ORDER, type ApiProvider } from '../web/contract'
 import { ckanProvider } from './ckan'
+import { macrostratProvider } from './macrostrat'
 import { odataProvider } from './odata'
 import { sdmxProvider } from './sdmx'
 import { socrataProvider } from './socrata'
 import { wfsProvider } from './wfs'
 
 /** The chips of a category follow this order. */
-export const API_PROVIDERS: ApiProvider[] = [ckanProvider, socrataProvider, wfsProvider, sdmxProvider, odataProvider]
+export const API_PROVIDERS: ApiProvider[] = [
+  ckanProvider,
+  socrataProvider,
+  wfsProvider,
+  macrostratProvider,
+  sdmxProvider,
+  odataProvider,
+]
 
 export function providersByCategory(): { category: string; providers: ApiProvider[] }[] {
   return API_CATEGORY_ORDER.map((category) => ({

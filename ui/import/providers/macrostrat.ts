@@ -1,0 +1,113 @@
+import type { JsonObject } from '@/core/json-file'
+import { rComment, rName, rStr } from '@/core/r/code'
+import { member } from '@/core/records'
+import type { ApiProvider, LevelSelection } from '../web/contract'
+import { type ConnectorQuery, completeFilters } from '../web/query'
+import { BUILTIN_SERVERS } from './addresses'
+import { fetchJson, type Params, withParams } from './http'
+import { DEFINITIONS, MAP_UNITS, ROUTES, type Route } from './macrostrat-routes'
+import { columnValues, objectsAt, textAt } from './replies'
+
+const defsCache = new Map<string, string[]>()
+
+async function getData(url: string): Promise<JsonObject[]> {
+  const reply = await fetchJson(url, 'Macrostrat')
+  if (member(reply, 'error')) throw new Error(textAt(reply, 'error', 'message') || 'Macrostrat API error')
+  return objectsAt(reply, 'success', 'data')
+}
+
+async function defValues(baseUrl: string, route: string, attribute: string): Promise<string[]> {
+  const key = [baseUrl, route, attribute].join('::')
+  const values =
+    defsCache.get(key) ??
+    columnValues(await getData(`${baseUrl}/defs/${route}?all`), attribute)
+      .filter(Boolean)
+      .sort()
+  defsCache.set(key, values)
+  return values
+}
+
+const findRoute = ({ dataset }: LevelSelection) => ROUTES.find(({ path }) => path === dataset)
+
+function routeFor(sel: LevelSelection): Route {
+  const route = findRoute(sel)
+  if (!route) throw new Error(`Unknown Macrostrat dataset "${sel.dataset}".`)
+  return route
+}
+
+function buildMacrostratParams(query: ConnectorQuery): Params {
+  const params: Params = {}
+  for (const { field, op, value, value2, values } of completeFilters(query)) {
+    if (op !== 'between') params[field] = op === 'isAnyOf' ? values.join(',') : value
+    else if (field === 'age') {
+      params.age_top = Math.min(Number(value), Number(value2))
+      params.age_bottom = Math.max(Number(value), Number(value2))
+    }
+  }
+  return params
+}
+
+const dataUrl = (baseUrl: string, route: Route, query: ConnectorQuery, format: string) =>
+  withParams(`${baseUrl}/${route.path}`, { ...buildMacrostratParams(query), format })
+
+/** The first field with a range that the service can't take. */
+const rangedField = (query: ConnectorQuery) =>
+  completeFilters(query).find(({ field, op }) => op === 'between' && field !== 'age')?.field
+
+function mapUnitsIssue(query: ConnectorQuery): string | undefined {
+  const { lat, lng, map_id, strat_name_id, unit_id } = buildMacrostratParams(query)
+  if ((lat && lng) || map_id || strat_name_id || unit_id) return undefined
+  if (rangedField(query)) {
+    return "Use '=' for lat and lng — this route looks up the map units at a single point (coordinate ranges are not supported). To pull an area of polygons, filter by strat_name_id, unit_id, or map_id instead."
+  }
+  if (lat || lng) return 'A point query needs both lat and lng filters.'
+  return 'Select map units by a point (add both lat and lng filters) or by id (strat_name_id, unit_id, or map_id). Scale alone only refines a query — the server rejects it by itself.'
+}
+
+function macrostratQueryIssue(sel: LevelSelection, query: ConnectorQuery): string | undefined {
+  const route = findRoute(sel)
+  if (!route) return undefined
+  if (route.requiresFilter && completeFilters(query).length === 0) {
+    return `Add at least one filter — unfiltered ${route.label} is the entire database.`
+  }
+  const ranged = rangedField(query)
+  const issue = route.path === MAP_UNITS ? mapUnitsIssue(query) : undefined
+  return issue ?? (ranged && `Use '=' for ${ranged} — Macrostrat takes a range only for age.`)
+}
+
+export const macrostratProvider: ApiProvider = {
+  id: 'macrostrat',
+  label: 'Macrostrat',
+  category: 'Geospatial',
+  description:
+    'Macrostrat geology platform — stratigraphic columns, geologic map units, fossil collections, and paleogeography import as sf (CC-BY 4.0).',
+  builtinServers: BUILTIN_SERVERS.macrostrat,
+  cascade: [{ key: 'dataset', label: 'Dataset', placeholder: 'Select a dataset' }],
+  opsFor: (kind) => (kind === 'numeric' ? ['eq', 'between'] : ['is', 'isAnyOf']),
+  validateQuery: macrostratQueryIssue,
+  listLevel: async () => ROUTES.map(({ path, label }) => ({ value: path, label })),
+
+  async getMetadata(sel) {
+    const { fields, previewColumns, note } = routeFor(sel)
+    return { fields, previewColumns, note, spatial: true, queryable: true }
+  },
+
+  async distinctValues(_sel, field, { baseUrl }) {
+    if (field === 'scale') return ['small', 'medium', 'large']
+    const definition = DEFINITIONS[field]
+    return definition ? defValues(baseUrl, ...definition) : []
+  },
+
+  async preview(sel, query, { baseUrl }) {
+    const url = dataUrl(baseUrl, routeFor(sel), query, 'json')
+    return macrostratQueryIssue(sel, query) ? [] : (await getData(url)).slice(0, query.limit)
+  },
+
+  buildCode(sel, query, varName, { baseUrl }) {
+    const route = routeFor(sel)
+    return `library(sf)
+
+${rComment(`Macrostrat — ${route.label} (data CC-BY 4.0)`)}
+${rName(varName)} <- sf::st_read(${rStr(dataUrl(baseUrl, route, query, 'geojson_bare'))}, quiet = TRUE)`
+  },
+}
