@@ -68,3 +68,9 @@ export function useOptionList<Item>({ items, onPick, onEnter, onDismiss, opensOn
   }
   return { id, input, inputProps, items, isOpen, active, setActive, open, close: () => setOpen(false), pick, dismiss }
 }
+
+/** The items whose text holds `search` anywhere, in any letter case. */
+export function containing<Item>(items: readonly Item[], search: string, textOf: (item: Item) => string): Item[] {
+  const wanted = search.toLowerCase()
+  return items.filter((item) => textOf(item).toLowerCase().includes(wanted))
+}

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { GLOBAL_ENV, rStr } from '../r/code'
 import type { EnvironmentEntry, EnvironmentListing, EnvironmentObject } from '../r/protocol'
 
 type EnvironmentStore = {
@@ -27,6 +28,11 @@ type EnvironmentStore = {
 /** The server binds only functions and upper-case constants, so a user's table called `route` is the user's. */
 export function isServersObject({ name, class: cls }: EnvironmentObject, systemNames: ReadonlySet<string>): boolean {
   return systemNames.has(name) && (cls === 'function' || name === name.toUpperCase())
+}
+
+/** What `attach(e)` put on the search path is called "e" as well, and must not be taken for the variable. */
+export function entryAddress({ name, isSearchPath }: EnvironmentEntry): string {
+  return name === GLOBAL_ENV || isSearchPath ? name : `as.environment(${rStr(name)})`
 }
 
 export const useEnvironmentStore = create<EnvironmentStore>((set) => ({

@@ -6,10 +6,10 @@ import { fetchEnvironments } from '@/core/r/environments'
 import type { EnvironmentEntry, ServerResponse } from '@/core/r/protocol'
 import { consoleError, runCode, settled } from '@/core/r/run'
 import { findTab, useEditorStore } from '@/core/stores/editor'
-import { useEnvironmentStore } from '@/core/stores/environment'
+import { entryAddress, useEnvironmentStore } from '@/core/stores/environment'
 import { runRouted } from '../routed'
 import { buildExportCode, type ExportFormat } from './export-code'
-import { entryAddress, fullPath, type PlacedObject } from './model'
+import { fullPath, type PlacedObject } from './model'
 
 /** The server tells nobody of what these routes change, so the listing is asked for again. */
 async function change(line: string, request: () => Promise<ServerResponse>): Promise<boolean> {

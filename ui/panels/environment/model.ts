@@ -1,8 +1,8 @@
 /** From the session's listing to the rows of the environment panel. Filter and search touch only these rows. */
 
-import { GLOBAL_ENV, qualifiedPath, rName, rStr } from '@/core/r/code'
+import { GLOBAL_ENV, qualifiedPath, rName } from '@/core/r/code'
 import type { EnvironmentEntry, EnvironmentListing, EnvironmentObject } from '@/core/r/protocol'
-import { isServersObject } from '@/core/stores/environment'
+import { entryAddress, isServersObject } from '@/core/stores/environment'
 import type { TreeRow } from '../tree-keys'
 
 /** An object and the way to it. */
@@ -42,11 +42,6 @@ export function formatSize(bytes: number): string {
   if (bytes === 0) return ''
   if (bytes < KB) return `${bytes} B`
   return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`
-}
-
-/** What `attach(e)` put on the search path is called "e" as well, and must not be taken for the variable. */
-export function entryAddress({ name, isSearchPath }: EnvironmentEntry): string {
-  return name === GLOBAL_ENV || isSearchPath ? name : `as.environment(${rStr(name)})`
 }
 
 export const fullPath = ({ accessPath, envName }: PlacedObject) => qualifiedPath(accessPath, envName)
