@@ -145,6 +145,20 @@ const forNewGeometryRows = [
   ],
 )
 
+const forDateTexts = ['character', 'factor'].flatMap((type): Case[] => {
+  const texts = (values: string) => table(`data.frame(d = as.${type}(c(${values})))`, '', `d:${type}`)
+  const [good, bad] = [texts('"", NA, "2021-12-25"'), texts('"2021/12/24", "25/12/2021"')]
+  return [
+    [`${type} to date`, good, changeTypeCode(good, 0, 'Date'), 'identical(x$d, as.Date(c(NA, NA, "2021-12-25")))'],
+    [
+      `${type} with the day first is no date`,
+      bad,
+      `said <- try(${changeTypeCode(bad, 0, 'Date')}, silent = TRUE)`,
+      'grepl("25/12/2021", said[1]) && identical(x, was)',
+    ],
+  ]
+})
+
 const noPoints = table(`${POINTS}[0, ]`, 'sf', 'id:integer, geom:sfc_GEOMETRY', { totalRows: 0 })
 const withGeos = table(`list2DF(list(id = 1:3, ${GEOS}))`, '', 'id:integer, g:geos_geometry')
 const onlyGeos = table(`list2DF(list(${GEOS}))`, '', 'g:geos_geometry')
@@ -158,6 +172,7 @@ const CASES: Case[] = [
   ...forEachKind,
   ...forOddColumns,
   ...forNamesakes,
+  ...forDateTexts,
   ...forNewGeometryRows,
   ['append to an empty layer', noPoints, appendRowCode(noPoints), 'inherits(x, "sf") && identical(rownames(x), "1")'],
   ['append beside a geos column', withGeos, appendRowCode(withGeos), 'length(x$g) == 4 && is.na(x$g[4])'],

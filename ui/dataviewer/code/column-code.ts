@@ -1,5 +1,6 @@
-import { type Column, type ColumnType, isFactorColumn, isGeomColumn, isSfColumn } from '@/core/column-types'
+import type { ColumnType } from '@/core/column-types'
 import { rStr } from '@/core/r/code'
+import { conversion } from '@/core/r/conversion'
 import { columnAt, columnExpression, columnSubscript, hasOwnName, isDataTable, type TableShape } from './table-shape'
 
 const isActiveGeometry = (table: TableShape, index: number) =>
@@ -41,24 +42,8 @@ export function deleteColumnCode(table: TableShape, index: number): string {
   return `${path}[[${columnSubscript(table, index)}]] <- NULL`
 }
 
-/** Throws where a geometry would become a number or the like: R answers that with NAs, not with an error. */
 export function changeTypeCode(table: TableShape, index: number, type: ColumnType): string {
   const column = columnExpression(table, index)
   const change = `${column} <- ${conversion(column, columnAt(table, index), type)}`
   return isActiveGeometry(table, index) ? `${change}\n${table.path} <- as.data.frame(${table.path})` : change
-}
-
-function conversion(column: string, { type: from, storage }: Column, to: ColumnType): string {
-  if (storage === 'nested') throw new Error(`Cannot convert ${column} to ${to}: it has columns of its own`)
-  // R would take the day in UTC, not the one that is shown.
-  if (to === 'Date' && from === 'POSIXct') return `as.Date(format(${column}, "%Y-%m-%d"))`
-  if (isGeomColumn(from)) {
-    const text = isSfColumn(from) ? `sf::st_as_text(${column}, digits = 17)` : `geos::geos_write_wkt(${column})`
-    if (to === 'character') return text
-    if (to === 'factor') return `as.factor(${text})`
-    throw new Error(`Cannot convert a geometry column to ${to}`)
-  }
-  // A factor converts to the numbers of its levels, not to the numbers it shows.
-  const throughText = isFactorColumn(from) && (to === 'numeric' || to === 'integer')
-  return `as.${to}(${throughText ? `as.character(${column})` : column})`
 }
