@@ -34,9 +34,12 @@
   )
 }
 
-# GeoTIFF marks the fourth band of any byte image as alpha, near-infrared included.
-.tervik_raster_ends_in_mask <- function(sample) {
-  all(sample[, ncol(sample)] %in% c(0, 255, NA))
+# GeoTIFF marks the fourth band of any byte image as alpha, near-infrared included. So the last band is a mask only by
+# its name, or when it is all clear and opaque.
+.tervik_raster_alpha_option <- function(raster, sample) {
+  last <- ncol(sample)
+  if (last > 1L && identical(names(raster)[last], "alpha")) return("-srcalpha")
+  if (!all(sample[, last] %in% c(0, 255, NA))) "-nosrcalpha"
 }
 
 # Warps the raster to `destination`. Tells whether missing cells are NaN there, as the tiles must then ask for too.
@@ -53,7 +56,7 @@
   options <- c(
     "-s_srs", terra::crs(raster), "-t_srs", "EPSG:3857", "-te", .tervik_plain_decimal(bounds),
     "-r", if (categorical) "near" else "bilinear", "-dstalpha", "-wo", "NUM_THREADS=ALL_CPUS", "-multi",
-    if (!.tervik_raster_ends_in_mask(sample)) "-nosrcalpha",
+    .tervik_raster_alpha_option(raster, sample),
     # One alpha band cannot say that a cell is missing in some bands only, and overviews would average the gaps in as 0.
     if (has_gaps) c("-ot", if (single) "Float32" else "Float64", "-dstnodata", "nan")
   )
