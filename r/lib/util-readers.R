@@ -9,6 +9,18 @@
   }
 }
 
+.reader_muffle <- function(expr, pattern) {
+  withCallingHandlers(expr, warning = function(w) {
+    if (grepl(pattern, conditionMessage(w))) invokeRestart("muffleWarning")
+  })
+}
+
+# What the pattern's group holds at its first match, trimmed; NULL when there is none.
+.reader_capture <- function(text, pattern) {
+  found <- trimws(regmatches(text, regexec(pattern, text, perl = TRUE))[[1L]][2L])
+  if (!is.na(found) && nzchar(found)) found
+}
+
 # Plain decimals, each as short as it can be: paste0(1e5) is "1e+05", which no server reads.
 .reader_number <- function(x) {
   trimws(formatC(as.numeric(x), digits = 15L, format = "fg", decimal.mark = "."))
@@ -30,7 +42,9 @@
 }
 
 .reader_request <- function(url, timeout = 300, accept = NULL) {
-  request <- httr2::req_options(httr2::req_timeout(httr2::request(url), timeout), connecttimeout = 60)
+  # Services have blanks in their names, which curl refuses.
+  request <- httr2::request(gsub(" ", "%20", url, fixed = TRUE))
+  request <- httr2::req_options(httr2::req_timeout(request, timeout), connecttimeout = 60)
   if (is.null(accept)) request else httr2::req_headers(request, Accept = accept)
 }
 
@@ -60,6 +74,17 @@
   })
 }
 
+# Halves a page that fails, down to `min_page`. Gives the reply of `fetch(size)` and the size that worked, or the
+# error made of `failure(size)` and the last reason.
+.reader_shrinking <- function(fetch, size, min_page, failure) {
+  repeat {
+    reply <- tryCatch(fetch(size), error = identity)
+    if (!inherits(reply, "error")) return(list(reply = reply, size = size))
+    if (size <= min_page) .reader_stop(failure(size), ": ", conditionMessage(reply))
+    size <- max(min_page, size %/% 2L)
+  }
+}
+
 # Data frames as jsonlite makes them, whose columns may be nested or missing.
 .reader_bind_tables <- function(pages) {
   if (length(pages) == 0L) data.frame() else jsonlite::rbind_pages(pages)
@@ -70,7 +95,8 @@
   file <- tempfile(fileext = ".json")
   on.exit(unlink(file))
   writeLines(text, file, useBytes = TRUE)
-  sf::st_read(file, quiet = TRUE, drivers = driver, stringsAsFactors = FALSE)
+  read <- function() sf::st_read(file, quiet = TRUE, drivers = driver, stringsAsFactors = FALSE)
+  .reader_muffle(read(), "no simple feature geometries")
 }
 
 # One column from its parts, page by page. GDAL guesses the type for each page alone, and takes a column without
@@ -106,8 +132,13 @@
   table <- list2DF(columns, length(kept))
   if (!any(spatial)) return(table)
 
+  types <- vapply(pages[spatial], function(page) sub("^sfc_", "", class(sf::st_geometry(page))[1L]), "")
   shapes <- lapply(pages, function(page) {
-    if (inherits(page, "sf")) unclass(sf::st_geometry(page)) else rep(list(sf::st_geometrycollection()), nrow(page))
+    if (!inherits(page, "sf")) return(vector("list", nrow(page)))
+    geometry <- sf::st_geometry(page)
+    # As st_read does within a page, so that the column has one type.
+    multi <- sub("^sfc_", "MULTI", class(geometry)[1L])
+    unclass(if (multi %in% types) sf::st_cast(geometry, multi) else geometry)
   })
   geometry <- sf::st_sfc(unlist(shapes, recursive = FALSE)[kept], crs = sf::st_crs(pages[spatial][[1L]]))
   column <- attr(pages[spatial][[1L]], "sf_column")

@@ -1,5 +1,7 @@
 import { API_CATEGORY_ORDER, type ApiProvider } from '../web/contract'
 import { ckanProvider } from './ckan'
+import { esriProvider } from './esri'
+import { esriImageProvider } from './esri-image'
 import { macrostratProvider } from './macrostrat'
 import { odataProvider } from './odata'
 import { sdmxProvider } from './sdmx'
@@ -10,8 +12,10 @@ import { wfsProvider } from './wfs'
 export const API_PROVIDERS: ApiProvider[] = [
   ckanProvider,
   socrataProvider,
+  esriProvider,
   wfsProvider,
   macrostratProvider,
+  esriImageProvider,
   sdmxProvider,
   odataProvider,
 ]

@@ -4,10 +4,20 @@ type Line = string | undefined
 
 export const codeLines = (...lines: Line[]): string => lines.filter(Boolean).join('\n')
 
-const argumentLines = (indent: string, inputs: Line[]) => indent + inputs.filter(Boolean).join(`,\n${indent}`)
+/** With a remark, that stands behind the argument's comma. */
+export type Argument = Line | [code: string, remark: string]
+
+function argumentLines(indent: string, inputs: Argument[]): string {
+  const lines = inputs.filter(Boolean).map((input, index, all) => {
+    const [code, remark] = Array.isArray(input) ? input : [input]
+    return `${indent}${code}${index < all.length - 1 ? ',' : ''}${remark ? `  # ${remark}` : ''}`
+  })
+  return lines.join('\n')
+}
 
 /** The arguments of `req_url_query` inside a paging loop. */
 export const queryArguments = (...inputs: Line[]): string => argumentLines('      ', inputs)
 
 /** A call with one argument to a line. */
-export const readerCall = (reader: string, ...inputs: Line[]): string => `${reader}(\n${argumentLines('  ', inputs)}\n)`
+export const readerCall = (reader: string, ...inputs: Argument[]): string =>
+  `${reader}(\n${argumentLines('  ', inputs)}\n)`
