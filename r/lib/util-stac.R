@@ -1,9 +1,77 @@
 # Reading STAC catalogues, for the code that the data import generates.
 
+# A search's `limit` is a page size, and servers fail on large ones: so the items come page by page.
 tervik_read_stac <- function(search_url, body, max_items = 5000L, page_size = 500L, min_page = 25L) {
-  stop("Reading STAC catalogues is not available yet", call. = FALSE)
+  .reader_require("httr2", "sf", "jsonlite")
+  search <- list(href = search_url, body = .reader_json(body))
+  pages <- list()
+  count <- 0L
+  while (!is.null(search) && count < max_items) {
+    want <- function(size) min(size, max_items - count)
+    fetched <- .reader_shrinking(
+      function(size) .stac_fetch(search$href, search$body, want(size)), page_size, min_page,
+      function(size) paste0("STAC search failed (page size ", .reader_number(want(size)), ")")
+    )
+    page_size <- fetched$size
+    page <- fetched$reply
+    if (page$count == 0L) break
+    pages <- c(pages, list(.reader_read_features(page$text)))
+    count <- count + page$count
+    search <- .stac_next(search, page$parsed)
+  }
+  .reader_bind_features(pages, max_items, crs_if_empty = 4326L)
 }
 
 tervik_read_stac_rasters <- function(search_url, body, asset, max_items = 1L) {
-  stop("Reading STAC catalogues is not available yet", call. = FALSE)
+  .reader_require("httr2", "terra", "jsonlite")
+  items <- utils::head(.stac_fetch(search_url, .reader_json(body), max_items)$parsed[["features"]], max_items)
+  if (length(items) == 0L) .reader_stop("STAC search matched no items")
+  rasters <- list()
+  for (item in items) {
+    raster <- .stac_open_asset(item, asset)
+    if (!is.null(raster)) rasters[[as.character(item[["id"]] %||% (length(rasters) + 1L))]] <- raster
+  }
+  if (length(rasters) == 0L) .reader_stop("No readable raster assets among the matched items")
+  if (length(rasters) == 1L) {
+    message("[STAC] Loaded raster asset '", asset, "' (lazy /vsicurl/).")
+    return(rasters[[1L]])
+  }
+  message("[STAC] Loaded ", length(rasters), " raster assets as a named list (access items with $ or [[ ]]).")
+  rasters
+}
+
+# A POST of the body, or without one a GET, whose address carries its own limit.
+.stac_fetch <- function(url, body, limit) {
+  request <- .ogcapi_request(url)
+  if (!is.null(body)) {
+    body$limit <- as.integer(limit)
+    json <- jsonlite::toJSON(body, auto_unbox = TRUE, null = "null", digits = NA)
+    request <- httr2::req_body_raw(request, charToRaw(enc2utf8(json)), "application/json")
+  }
+  .ogcapi_page(request)
+}
+
+.stac_next <- function(search, reply) {
+  link <- .reader_next_link(reply, search$href)
+  if (is.null(link)) return(NULL)
+  body <- link[["body"]]
+  list(href = link$href, body = if (isTRUE(link[["merge"]]) && !is.null(body)) .stac_merge(search$body, body) else body)
+}
+
+# Not modifyList(), which would keep an old array in place of the new one.
+.stac_merge <- function(old, new) {
+  if (is.null(names(old)) || is.null(names(new))) return(new)
+  for (name in names(new)) old[name] <- list(.stac_merge(old[[name]], new[[name]]))
+  old
+}
+
+.stac_open_asset <- function(item, asset) {
+  id <- item[["id"]] %||% "?"
+  href <- item[["assets"]][[asset]][["href"]]
+  if (is.null(href)) return(message("[STAC] Item '", id, "' has no asset '", asset, "' \u2014 skipped"))
+  # Ranged requests: nothing is downloaded until cells are read.
+  source <- if (grepl("^https?://", href, ignore.case = TRUE)) paste0("/vsicurl/", href) else href
+  tryCatch(terra::rast(source), error = function(e) {
+    message("[STAC] Could not open asset of item '", id, "': ", conditionMessage(e))
+  })
 }

@@ -4,8 +4,10 @@ import { esriProvider } from './esri'
 import { esriImageProvider } from './esri-image'
 import { macrostratProvider } from './macrostrat'
 import { odataProvider } from './odata'
+import { ogcapiProvider } from './ogcapi'
 import { sdmxProvider } from './sdmx'
 import { socrataProvider } from './socrata'
+import { stacProvider } from './stac'
 import { wfsProvider } from './wfs'
 
 /** The chips of a category follow this order. */
@@ -13,9 +15,11 @@ export const API_PROVIDERS: ApiProvider[] = [
   ckanProvider,
   socrataProvider,
   esriProvider,
+  ogcapiProvider,
   wfsProvider,
   macrostratProvider,
   esriImageProvider,
+  stacProvider,
   sdmxProvider,
   odataProvider,
 ]

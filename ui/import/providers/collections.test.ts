@@ -1,0 +1,195 @@
+import { readFileSync } from 'node:fs'
+import { json } from 'node:stream/consumers'
+import { beforeAll, expect, test } from 'vitest'
+import { member } from '@/core/records'
+import { filter, queryOf } from '../../../tests/support/queries'
+import { runR } from '../../../tests/support/r'
+import { fetchDirectly, runReaders } from '../../../tests/support/readers'
+import { serve } from '../../../tests/support/web-server'
+import type { BuildOptions } from '../web/contract'
+import { timeInterval } from './collections'
+import { ogcapiProvider as ogcapi } from './ogcapi'
+import { objectAt, textAt } from './replies'
+import { stacProvider as stac } from './stac'
+
+const ODD = 'Sentinel "2" \\ & O\'Neil\nB'
+const MAX_PAGE = 300
+const SLOW = { timeout: 120_000 }
+
+/** One for each noon from 1 January 2020 on. Only late ones know their `gsd`, and one of those has two parts. */
+function item(index: number, origin: string) {
+  const ring = [0, 1, 2, 0].map((corner) => [index / 100 + (corner === 1 ? 1 : 0), corner === 2 ? 1 : 0])
+  return {
+    type: 'Feature',
+    id: `scene-${index}`,
+    geometry:
+      index === 1100
+        ? { type: 'MultiPolygon', coordinates: [[ring], [ring]] }
+        : { type: 'Polygon', coordinates: [ring] },
+    properties: {
+      datetime: new Date(Date.UTC(2020, 0, 1 + index, 12)).toISOString(),
+      platform: index % 2 ? ODD : 'landsat',
+      clouds: index % 10,
+      gsd: index < 600 ? null : 10.5,
+      ...(index >= 900 && { instruments: ['msi', 'tirs'] }),
+    },
+    assets: {
+      thumbnail: { href: `${origin}/none.png`, type: 'image/png' },
+      ...(index !== 1 && { 'the "dem"': { href: `${origin}/elev.tif`, type: 'image/tiff; application=geotiff' } }),
+    },
+  }
+}
+
+type Search = { datetime: string; values: [string, unknown][]; limit: number; offset: number }
+
+function find({ datetime, values, limit, offset }: Search, origin: string) {
+  const [start = '..', end = start] = datetime ? datetime.split('/') : []
+  if (![start, end].every((time) => /^\.\.$|T.*Z$/.test(time))) throw new Error('datetime must be RFC 3339')
+  const found = Array.from({ length: 1200 }, (_, index) => item(index, origin))
+    .filter(
+      ({ properties: { datetime: time } }) =>
+        !(Date.parse(time) < Date.parse(start) || Date.parse(time) > Date.parse(end)),
+    )
+    .filter(({ properties }) => values.every(([name, value]) => member(properties, name) === value))
+  const features = found.slice(offset, offset + limit)
+  const page = (next: object) => ({
+    type: 'FeatureCollection',
+    numberMatched: found.length,
+    features,
+    links: offset + limit < found.length ? [{ rel: 'self' }, { rel: 'next', ...next }] : [],
+  })
+  return { page, next: offset + features.length }
+}
+
+/** A catalogue that speaks both protocols. "scenes" has queryables and pages by POST, "plain" has none and pages by GET. */
+async function serveCatalogue() {
+  const elev = readFileSync(await runR('cat(system.file("ex/elev.tif", package = "terra"))'))
+
+  function search(body: unknown) {
+    const tests = Object.entries(objectAt(body, 'query'))
+    const values = tests.map(([name, test]): [string, unknown] => [name, member(test, 'eq')])
+    const [limit, offset] = [Number(textAt(body, 'limit')), Number(textAt(body, 'token'))]
+    if (limit > MAX_PAGE) throw new Error('Response too large')
+    const { page, next } = find({ datetime: textAt(body, 'datetime'), values, limit, offset }, baseUrl)
+    const collections = member(body, 'collections')
+    if (!Array.isArray(collections)) throw new Error('collections must be a list')
+    if (collections[0] === 'scenes') return page({ href: `${baseUrl}/search`, merge: true, body: { token: next } })
+    return page({
+      href: `${baseUrl}/search?q=${encodeURIComponent(JSON.stringify({ ...objectAt(body), token: next }))}`,
+    })
+  }
+
+  function items(params: URLSearchParams) {
+    const { datetime = '', limit, offset = '0', f: _, ...given } = Object.fromEntries(params)
+    const values = Object.entries(given).map(([name, text]): [string, unknown] => [
+      name,
+      name === 'clouds' ? Number(text) : text,
+    ])
+    const { page, next } = find(
+      { datetime, values, limit: Math.min(Number(limit), MAX_PAGE), offset: Number(offset) },
+      baseUrl,
+    )
+    params.set('offset', String(next))
+    return page({ href: `items?${params}` })
+  }
+
+  function answer({ pathname, searchParams }: URL, body: unknown): object {
+    if (pathname === '/search') return search(body ?? JSON.parse(searchParams.get('q') ?? ''))
+    if (pathname.endsWith('/items')) return items(searchParams)
+    if (pathname === '/collections') {
+      const collections = [searchParams.has('page') ? { id: 'plain' } : { id: 'scenes', title: ODD }]
+      return { collections, links: [{ rel: 'next', href: '?page=2' }] }
+    }
+    if (pathname !== '/collections/scenes/queryables') throw new Error('Not found')
+    return {
+      properties: { geometry: {}, datetime: { type: 'string' }, platform: {}, clouds: { type: ['integer', 'null'] } },
+    }
+  }
+
+  const baseUrl: string = await serve(async (request, response) => {
+    if (request.url === '/elev.tif') return void response.writeHead(200, { 'Content-Length': elev.length }).end(elev)
+    try {
+      const body = request.method === 'POST' ? await json(request) : undefined
+      response.end(JSON.stringify(answer(new URL(request.url ?? '', baseUrl), body)))
+    } catch (error) {
+      response.writeHead(String(error).includes('Not found') ? 404 : 500).end(String(error))
+    }
+  })
+  return { baseUrl, apiKeys: {} }
+}
+
+beforeAll(fetchDirectly)
+
+test.each([
+  [[], undefined],
+  [[filter('a', 'on', '2020-01-01')], '2020-01-01T00:00:00Z/2020-01-01T23:59:59.999Z'],
+  [[filter('a', 'before', '2020-01-01')], '../2020-01-01T23:59:59.999Z'],
+  [[filter('a', 'after', '2020-01-01'), filter('a', 'before', '')], '2020-01-01T00:00:00Z/..'],
+  [
+    [filter('a', 'dateBetween', '2020-01-01', '2020-03-01'), filter('b', 'after', '2020-02-01')],
+    '2020-02-01T00:00:00Z/2020-03-01T23:59:59.999Z',
+  ],
+])('time filters become an interval of whole days: %#', (filters, interval) => {
+  expect(timeInterval(queryOf(...filters))).toBe(interval)
+})
+
+test.each([
+  ['OGC API', ogcapi],
+  ['STAC', stac],
+])('%s: collections, fields, and the same items in the preview and in R', SLOW, async (_, provider) => {
+  const ctx = await serveCatalogue()
+  const [scenes, plain] = [{ collection: 'scenes' }, { collection: 'plain' }]
+  expect(await provider.listLevel('collection', {}, ctx)).toEqual([
+    { value: 'scenes', label: ODD },
+    { value: 'plain', label: 'plain' },
+  ])
+  const week = filter('datetime', 'dateBetween', '2020-01-02', '2020-01-14')
+  const narrow = queryOf(week, filter('platform', 'is', ODD), filter('clouds', 'eq', '3'))
+  for (const sel of [scenes, plain]) {
+    const { fields, total } = await provider.getMetadata(sel, ctx)
+    expect([total, ...fields.slice(0, 3).map(({ type }) => type)]).toEqual([1200, 'timestamp', 'string', 'number'])
+    expect(provider.validateQuery?.(sel, narrow, ctx)).toBeUndefined()
+  }
+  const previewed = await provider.preview(scenes, { ...narrow, limit: 20 }, ctx)
+  expect(previewed.map(({ id }) => id)).toEqual(['scene-3', 'scene-13'])
+
+  const code = (sel: Record<string, string>, query = queryOf()) => provider.buildCode(sel, query, 'x', ctx)
+  const outcomes = await runReaders({
+    all: `${code(scenes)}
+      list(identical(x$id, paste0("scene-", 0:1199)), x$gsd[600:601], lengths(x$instruments[c(1, 900, 901)]), class(x$geometry)[1])`,
+    odd: `${code(scenes, queryOf(filter('platform', 'is', ODD)))}; list(nrow(x), unique(x$platform))`,
+    limited: `${code(plain, { ...queryOf(), limit: 701 })}; identical(x$id, paste0("scene-", 0:700))`,
+    narrow: `${code(plain, narrow)}; x$id`,
+    none: `${code(scenes, queryOf(filter('clouds', 'eq', '11')))}; list(nrow(x), st_crs(x)$epsg)`,
+  })
+  expect(outcomes).toEqual({
+    all: { value: [true, [null, 10.5], [0, 0, 2], 'sfc_MULTIPOLYGON'], said: [] },
+    odd: { value: [600, ODD], said: [] },
+    limited: { value: true, said: [] },
+    narrow: { value: ['scene-3', 'scene-13'], said: [] },
+    none: { value: [0, 4326], said: [] },
+  })
+})
+
+test('STAC: the probe finds a page that works, and assets open as rasters', SLOW, async () => {
+  const ctx = await serveCatalogue()
+  const sel = { collection: 'scenes' }
+  const probe = await stac.probeCapacity?.(sel, queryOf(), ctx)
+  expect(probe).toEqual({ requestedPageSize: 1000, workingPageSize: 250, reduced: true, prompt: true, total: 1200 })
+  expect((await stac.getMetadata(sel, ctx)).rasterAssets?.map(({ key }) => key)).toEqual(['the "dem"'])
+
+  const code = (options: BuildOptions, query = queryOf()) => stac.buildCode(sel, query, 'x', ctx, options)
+  const { one, several, unreadable, none, failing } = await runReaders({
+    one: `${code({ rasterAsset: 'the "dem"' })}; max(values(x), na.rm = TRUE)`,
+    several: `${code({ rasterAsset: 'the "dem"', rasterMaxItems: 3 })}; names(x)`,
+    unreadable: code({ rasterAsset: 'thumbnail' }),
+    none: code({ rasterAsset: 'thumbnail' }, queryOf(filter('clouds', 'eq', '11'))),
+    failing: `tervik_read_stac("${ctx.baseUrl}/search", "{}")`,
+  })
+  expect(one.value).toBe(547)
+  expect(several.value).toEqual(['scene-0', 'scene-2'])
+  expect(several.said[0]).toBe(`[STAC] Item 'scene-1' has no asset 'the "dem"' — skipped`)
+  expect(unreadable.error).toBe('No readable raster assets among the matched items')
+  expect(none.error).toBe('STAC search matched no items')
+  expect(failing.error).toMatch(/^STAC search failed \(page size 25\): HTTP 500/)
+})
