@@ -1,5 +1,7 @@
 import { API_CATEGORY_ORDER, type ApiProvider } from '../web/contract'
 import { ckanProvider } from './ckan'
+import { erddapProvider } from './erddap'
+import { erddapGridProvider } from './erddap-grid'
 import { esriProvider } from './esri'
 import { esriImageProvider } from './esri-image'
 import { macrostratProvider } from './macrostrat'
@@ -20,6 +22,8 @@ export const API_PROVIDERS: ApiProvider[] = [
   macrostratProvider,
   esriImageProvider,
   stacProvider,
+  erddapGridProvider,
+  erddapProvider,
   sdmxProvider,
   odataProvider,
 ]
