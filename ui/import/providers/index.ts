@@ -10,7 +10,9 @@ import { ogcapiProvider } from './ogcapi'
 import { sdmxProvider } from './sdmx'
 import { socrataProvider } from './socrata'
 import { stacProvider } from './stac'
+import { wcsProvider } from './wcs'
 import { wfsProvider } from './wfs'
+import { wmsProvider } from './wms'
 
 /** The chips of a category follow this order. */
 export const API_PROVIDERS: ApiProvider[] = [
@@ -21,6 +23,8 @@ export const API_PROVIDERS: ApiProvider[] = [
   wfsProvider,
   macrostratProvider,
   esriImageProvider,
+  wcsProvider,
+  wmsProvider,
   stacProvider,
   erddapGridProvider,
   erddapProvider,

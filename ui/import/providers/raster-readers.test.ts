@@ -1,0 +1,77 @@
+/** The readers of WMS and WCS against MapServer. Their providers read XML, and so are tested in the window. */
+import { expect, test } from 'vitest'
+import { serveCounties, serveElevation } from '../../../tests/support/mapserver'
+import { currentPackages } from '../../../tests/support/r'
+import { runReaders } from '../../../tests/support/readers'
+import { serve } from '../../../tests/support/web-server'
+
+const SLOW = { timeout: 240_000 }
+
+test.each([
+  ["the machine's", () => undefined],
+  ["CRAN's current", currentPackages],
+])('a picture of any format keeps its colours and its way up, in %s packages', SLOW, async (_, env) => {
+  const { url } = await serveCounties()
+  // Two flat chunks across the northern border: a county in the south of each, then clear ground in the north.
+  const picture = (format: string) => `
+    x <- tervik_read_wms("${url}", "counties", c(-81, 36.4, -77, 36.7), 2050, "${format}")
+    cells <- as.matrix(terra::extract(x, cbind(c(-80.7, -77.7, -79), c(36.45, 36.45, 36.65))))
+    list(terra::has.RGB(x), round(cells[1:2, ] / 255), unname(cells[3, ncol(cells)]))`
+  const outcomes = await runReaders(
+    {
+      png: picture('image/png'),
+      palette: picture('image/png; mode=8bit'),
+      tiff: picture('image/tiff'),
+      jpeg: picture('image/jpeg'),
+    },
+    env(),
+  )
+  const seen = (red: number[]) => ({
+    value: [true, [red, red], 0],
+    said: [
+      '[WMS] GetMap tile 1/2...',
+      '[WMS] GetMap tile 2/2...',
+      `[WMS] Imported 2050 x 154 px (${red.length} bands) of rendered imagery from counties`,
+    ],
+  })
+  const clear = seen([1, 0, 0, 1])
+  expect(outcomes).toEqual({ png: clear, palette: clear, tiff: clear, jpeg: seen([1, 0, 0]) })
+})
+
+test('coverages are split and joined in current packages, and every refusal says why', SLOW, async () => {
+  const { url } = await serveElevation()
+  const greedy = await serve(async (request, response) => {
+    const refusal = '<ows:ExceptionText>Trying to read too much data</ows:ExceptionText>'
+    response.end(
+      request.url?.includes('GetCoverage') ? refusal : await (await fetch(url + request.url?.slice(1))).text(),
+    )
+  })
+  const outcomes = await runReaders(
+    {
+      split: `x <- tervik_read_wcs("${url}", "elev", size = 1045)
+        elev <- terra::rast(system.file("ex/elev.tif", package = "terra"))
+        found <- terra::extract(x, terra::xyFromCell(elev, seq_len(terra::ncell(elev))))$elev
+        list(dim(x), identical(as.integer(found), as.integer(terra::values(elev))))`,
+      projected: `dim(tervik_read_wcs("${url}", "elev", c(4e6, 2.9e6, 4.2e6, 3.1e6), 3035, 95))`,
+      outside: `tervik_read_wcs("${url}", "elev", c(10, 49, 11, 50))`,
+      unknown: `tervik_read_wcs("${url}", "a&b")`,
+      never: `tervik_read_wcs("${greedy}", "elev")`,
+      reversed: `tervik_read_wms("${url}", "elev", c(7, 49, 6, 50))`,
+      noBox: `tervik_read_wms("${url}", "elev", NULL)`,
+      tooMany: `tervik_read_wms("${url}", "elev", c(0, 0, 1, 1), 20000)`,
+    },
+    currentPackages(),
+  )
+  expect(outcomes).toMatchObject({
+    split: { value: [[990, 1045, 1], true] },
+    projected: { value: [90, 95, 1] },
+    outside: { error: "The requested bbox does not intersect this coverage's extent." },
+    unknown: { error: expect.stringMatching(/^DescribeCoverage failed: .*\(a&b\)/) },
+    never: { error: 'GetCoverage failed: Trying to read too much data' },
+    reversed: { error: 'bbox must be c(xmin, ymin, xmax, ymax) with xmax > xmin and ymax > ymin' },
+    noBox: { error: 'bbox is required: c(xmin, ymin, xmax, ymax) in EPSG:4326' },
+    tooMany: {
+      error: expect.stringContaining('needs 100 GetMap requests (20000x20000 px against a 2048px per-request cap)'),
+    },
+  })
+})
