@@ -3,6 +3,23 @@
 # R can't watch a sink while it evaluates, and runs no timer meanwhile. But a text connection assigns
 # its variable anew for every finished line, and when that variable is an active binding, its function
 # runs right then. Such a connection is called a tap here.
+#
+# So this code runs IN THE MIDDLE OF R'S PRINTING, whose settings (digits, widths, na.print) are reset by
+# paste, paste0, cat, format, deparse and as.character of a number. Nothing under a tap may call those,
+# however indirectly; sprintf, gsub, rawToChar and writeLines are harmless. To keep that checkable,
+# all that runs under a tap is in this file and calls only base R. The JIT compiler pastes too, so each
+# such function is named in .UNDER_TAP and compiled ahead. test-console.R compares with plain Rscript.
+
+.UNDER_TAP <- c(
+  ".valid_utf8", ".bytes_as_text", ".join_texts", ".json_quote", ".broadcast_json", "broadcast_console",
+  ".new_outbox", ".is_still_open", ".new_tap", ".new_taps", ".new_stdout_diversion", ".new_stderr_diversion",
+  ".new_console"
+)
+
+# R's own, from before util-base-hooks: the hooked ones hide our sinks, and aren't compiled.
+.sink <- sink
+.sink_number <- sink.number
+.write_lines <- writeLines
 
 # A text connection copies all its lines for each new one, so it is replaced when it has this many.
 .LINES_PER_TAP <- 200L
@@ -11,6 +28,53 @@
 # back leaves with a later line, at the end of the expression, or when R pauses (util-base-hooks).
 .MESSAGE_BURST <- 300
 .MESSAGES_PER_SECOND <- 25
+
+# A browser closes a WebSocket at the first byte that isn't UTF-8; such bytes are shown as "<ff>".
+.valid_utf8 <- function(x) {
+  x <- enc2utf8(x)
+  broken <- !validUTF8(x)
+  if (any(broken)) x[broken] <- iconv(x[broken], "UTF-8", "UTF-8", sub = "byte")
+  x
+}
+
+.bytes_as_text <- function(bytes) .valid_utf8(rawToChar(bytes[bytes != as.raw(0L)]))
+
+.join_texts <- function(texts) {
+  if (length(texts) == 1L) return(texts)
+  text <- rawToChar(as.raw(unlist(lapply(enc2utf8(texts), charToRaw))))
+  Encoding(text) <- "UTF-8"
+  text
+}
+
+.json_quote <- function(text) {
+  text <- .valid_utf8(text)
+  special <- grepl('[\\x01-\\x1f"\\\\]', text, perl = TRUE, useBytes = TRUE)
+  if (any(special)) {
+    escaped <- gsub("\\", "\\\\", text[special], fixed = TRUE)
+    escaped <- gsub('"', '\\"', escaped, fixed = TRUE)
+    escaped <- gsub("\n", "\\n", escaped, fixed = TRUE)
+    if (any(grepl("[\\x01-\\x1f]", escaped, perl = TRUE, useBytes = TRUE))) {
+      for (code in 1:31) escaped <- gsub(intToUtf8(code), sprintf("\\u%04x", code), escaped, fixed = TRUE)
+    }
+    text[special] <- escaped
+  }
+  sprintf('"%s"', text)
+}
+
+# Messages are numbered because a reply can overtake them: it names the last one (see `route`), and
+# the window waits for that.
+.broadcast_json <- function(object) {
+  .tervik_env$message_seq <- .tervik_env$message_seq + 1L
+  frame <- sprintf('%s,"seq":%d}', substr(object, 1L, nchar(object) - 1L), .tervik_env$message_seq)
+  for (client in .tervik_env$ws_clients) tryCatch(client$send(frame), error = function(e) NULL)
+  invisible()
+}
+
+# A text begins a line of its own in the console, unless it continues the unfinished one before it.
+broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
+  data <- if (continues_line) ',"data":{"continuesLine":true}' else ""
+  .broadcast_json(sprintf('{"type":"%s","text":%s%s}', type, .json_quote(text), data))
+}
 
 # Collects pieces of text into "stdout" and "stderr" messages, in their order.
 .new_outbox <- function() {
@@ -21,7 +85,7 @@
   due <- 0
 
   send <- function() {
-    text <- paste(pieces, collapse = "")
+    text <- .join_texts(pieces)
     pieces <<- character()
     # A forked worker has a copy of the sockets, but not the thread that serves them.
     if (!nzchar(text) || Sys.getpid() != process) return(invisible())
@@ -63,8 +127,10 @@
     if (length(value) > 0L) on_line(con, value)
     former_lines <<- lines
     lines <<- value
+    # An assignment as the last step would leave the value of the call that prints invisible.
+    NULL
   })
-  con <- eval(as.call(list(textConnection, "text", "w", local = TRUE)), holder)
+  con <- eval(as.call(list(textConnection, "text", "w", local = TRUE, name = "console")), holder)
 }
 
 # The tap in use and the one before it, to which the call that filled it may still be writing.
@@ -88,28 +154,28 @@
 
   taps <- .new_taps(function(tap, lines) {
     # A sink() too many has taken the buffer away.
-    if (stdout()[[1L]] == tap[[1L]] && .is_still_open(buffer)) writeLines(lines[[length(lines)]], buffer)
+    if (stdout()[[1L]] == tap[[1L]] && .is_still_open(buffer)) .write_lines(lines[[length(lines)]], buffer)
     after_line()
     if (length(lines) >= .LINES_PER_TAP && taps$is_current(tap) && is_in_force()) suspendInterrupts(divert_anew())
   })
 
-  is_in_force <- function() sink.number() == 2L && .is_still_open(buffer) && stdout() == buffer
+  is_in_force <- function() .sink_number() == 2L && .is_still_open(buffer) && stdout() == buffer
 
   # A sink that the user's code set up stays in force, also from one evaluation to the next.
   release <- function() {
     had_buffer <- is_in_force()
-    if (had_buffer) sink()
-    if (sink.number() != 1L || !taps$is_current(stdout())) return(invisible())
+    if (had_buffer) .sink()
+    if (.sink_number() != 1L || !taps$is_current(stdout())) return(invisible())
     if (!had_buffer && isIncomplete(stdout())) cat("\n")
-    sink()
+    .sink()
   }
 
   divert_anew <- function() {
     release()
-    if (sink.number() > 0L) return(invisible())
+    if (.sink_number() > 0L) return(invisible())
     if (!.is_still_open(buffer)) buffer <<- rawConnection(raw(), "w")
-    sink(taps$renew())
-    sink(buffer, split = TRUE)
+    .sink(taps$renew())
+    .sink(buffer, split = TRUE)
   }
 
   take <- function() {
@@ -124,8 +190,8 @@
   bypass_tap <- function(frame) {
     if (!is_in_force()) return(invisible())
     suspendInterrupts({
-      sink()
-      sink(buffer, split = FALSE)
+      .sink()
+      .sink(buffer, split = FALSE)
       do.call(on.exit, list(as.call(list(end_bypass))), envir = frame)
     })
   }
@@ -143,23 +209,23 @@
   line_end <- "\n"
 
   taps <- .new_taps(function(tap, lines) {
-    on_text(paste0(lines[[length(lines)]], line_end))
-    if (length(lines) >= .LINES_PER_TAP && taps$is_current(tap) && is_in_force()) sink(taps$renew(), type = "message")
+    on_text(.join_texts(c(lines[[length(lines)]], line_end)))
+    if (length(lines) >= .LINES_PER_TAP && taps$is_current(tap) && is_in_force()) .sink(taps$renew(), type = "message")
   })
 
-  is_undiverted <- function() sink.number("message") == 2L
-  is_in_force <- function() any(sink.number("message") == unlist(taps$open_ones()))
+  is_undiverted <- function() .sink_number("message") == 2L
+  is_in_force <- function() any(.sink_number("message") == unlist(taps$open_ones()))
 
   # A tap gives up an unfinished line only when the line ends, so we end it.
   pass_unfinished <- function() {
     line_end <<- ""
     on.exit(line_end <<- "\n")
-    for (tap in rev(taps$open_ones())) if (isIncomplete(tap)) writeLines("", tap)
+    for (tap in rev(taps$open_ones())) if (isIncomplete(tap)) .write_lines("", tap)
   }
 
   list(
-    engage = function() if (is_undiverted()) sink(taps$renew(), type = "message"),
-    release = function() if (is_in_force()) sink(type = "message"),
+    engage = function() if (is_undiverted()) .sink(taps$renew(), type = "message"),
+    release = function() if (is_in_force()) .sink(type = "message"),
     is_redirected = function() !is_in_force() && !is_undiverted(),
     pass_unfinished = pass_unfinished
   )
@@ -173,7 +239,8 @@
 
   collect <- function() {
     if (!is.null(command_file)) {
-      outbox$add("stdout", .or_else(suppressWarnings(.bytes_as_text(.read_bytes(command_file))), ""))
+      size <- file.size(command_file)
+      if (!is.na(size)) outbox$add("stdout", .bytes_as_text(readBin(command_file, "raw", size)))
       unlink(command_file)
       command_file <<- NULL
     }
@@ -246,4 +313,10 @@
   )
 }
 
-.console <- function() .tervik_env$console %||% (.tervik_env$console <- .new_console())
+.install_console <- function() {
+  server <- environment(.install_console)
+  for (name in .UNDER_TAP) server[[name]] <- compiler::cmpfun(server[[name]])
+  .tervik_env$console <- .new_console()
+}
+
+.console <- function() .tervik_env$console

@@ -81,24 +81,9 @@ options_response <- function() {
   )
 }
 
-# A text begins a line of its own in the console, unless it continues the unfinished one before it.
-broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
-  data <- if (continues_line) ',"data":{"continuesLine":true}'
-  .broadcast_json(paste0('{"type":"', type, '","text":', .json_strings(text), data, "}"))
-}
-
 .warn_in_console <- function(...) broadcast_console(paste0("Warning: ", ...), "stderr")
 
 broadcast_system <- function(data) .broadcast_json(.to_json(data))
-
-# Messages are numbered because a reply can overtake them: it names the last one (see `route`), and
-# the window waits for that.
-.broadcast_json <- function(object) {
-  .tervik_env$message_seq <- .tervik_env$message_seq + 1L
-  frame <- paste0(substr(object, 1L, nchar(object) - 1L), sprintf(',"seq":%d}', .tervik_env$message_seq))
-  for (client in .tervik_env$ws_clients) .or_else(client$send(frame))
-  invisible()
-}
 
 # The htmlwidget that `x` is or stands for, else NULL.
 .as_htmlwidget <- function(x) {

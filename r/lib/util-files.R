@@ -2,8 +2,6 @@
 
 .read_bytes <- function(path) readBin(path, "raw", file.size(path))
 
-.bytes_as_text <- function(bytes) .valid_utf8(rawToChar(bytes[bytes != as.raw(0L)]))
-
 .read_text <- function(path) paste(.valid_utf8(readLines(path, warn = FALSE, encoding = "UTF-8")), collapse = "\n")
 
 # Lets `write(path)` fill a temporary file and renames that, so that a write that breaks off leaves

@@ -12,6 +12,7 @@
   )
   setHook("before.plot.new", .before_base_plot)
   setHook("before.grid.newpage", .before_new_page)
+  .install_console()
   .install_base_hooks()
 
   if (!.is_text(getOption("pdfviewer")) && .Platform$OS.type != "windows") {

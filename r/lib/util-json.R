@@ -10,36 +10,11 @@
 # Marks text that is JSON already, so that .to_json writes it as it stands.
 .json_verbatim <- function(text) structure(text, class = "json")
 
-# A browser closes a WebSocket at the first byte that isn't UTF-8; such bytes are shown as "<ff>".
-.valid_utf8 <- function(x) {
-  x <- enc2utf8(x)
-  broken <- !validUTF8(x)
-  if (any(broken)) x[broken] <- iconv(x[broken], "UTF-8", "UTF-8", sub = "byte")
-  x
-}
-
 # jsonlite takes some 50 microseconds for each list element. What has thousands of them (listings,
 # grids, console output) is put together column by column with the functions below.
 
 # One JSON string for each element.
-.json_strings <- function(x) {
-  text <- .valid_utf8(as.character(x))
-  special <- grepl('[\\x01-\\x1f"\\\\]', text, perl = TRUE, useBytes = TRUE)
-  if (any(special)) text[special] <- .json_escape(text[special])
-  text <- paste0('"', text, '"', recycle0 = TRUE)
-  text[is.na(x)] <- "null"
-  text
-}
-
-.json_escape <- function(text) {
-  text <- gsub("\\", "\\\\", text, fixed = TRUE)
-  text <- gsub('"', '\\"', text, fixed = TRUE)
-  text <- gsub("\n", "\\n", text, fixed = TRUE)
-  if (any(grepl("[\\x01-\\x1f]", text, perl = TRUE, useBytes = TRUE))) {
-    for (code in 1:31) text <- gsub(intToUtf8(code), sprintf("\\u%04x", code), text, fixed = TRUE)
-  }
-  text
-}
+.json_strings <- function(x) replace(.json_quote(as.character(x)), is.na(x), "null")
 
 .json_whole_numbers <- function(x) {
   text <- sprintf("%.0f", as.numeric(x))

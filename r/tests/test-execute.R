@@ -82,7 +82,7 @@ test_that("messages are numbered and a reply names the last one it caused", {
   expect_equal(diff(numbers), c(1L, 1L))
   expect_equal(attr(result$reply, "headers")[["x-last-message"]], as.character(max(numbers)))
   expect_equal(attr(result$reply, "headers")[["access-control-expose-headers"]], "X-Last-Message")
-  expect_null(attr(server$execute("numbered <- 2"), "headers")[["x-last-message"]])
+  expect_null(attr(server$execute("numbered <- 1"), "headers")[["x-last-message"]])
 })
 
 test_that("a flood of output arrives whole, in order and in few messages", {

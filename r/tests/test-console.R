@@ -1,0 +1,28 @@
+# What the console prints, judged by plain Rscript.
+
+server <- local_server()
+socket <- server$socket()
+
+test_that("whole outputs are those of plain Rscript", {
+  cases <- c(
+    # First, while nothing of the console has run yet: the JIT compiler would start in the middle of it.
+    "print(as.list(1:600 / 7), digits = 17)",
+    "print(matrix(c(1:2999 / 7, NA), 1500), digits = 12, na.print = '-', print.gap = 4)",
+    "print(list(a = 0.1 + 0.2, b = pi), digits = 17)",
+    "lm(mpg ~ ., mtcars)",
+    "glm(am ~ wt + hp, binomial, mtcars)",
+    "print(c(1:40, NA, 1:40, NA), na.print = '?', width = 30)",
+    "print(list('\"a\"\\t', 'Zürich', NA_character_), quote = FALSE, na.print = '-')",
+    "f <- function(x) sum((x - 2)^2); nlm(f, c(10, 10), print.level = 2)",
+    "{ invisible(system('true')); print(list(pi, exp(1)), digits = 15) }",
+    "summary(aov(yield ~ block + N * P, npk)); ftable(Titanic); str(iris); AirPassengers"
+  )
+  script <- file.path(server$home, "cases.R")
+  writeLines(enc2utf8(paste0(cases, "\ncat('<end>')")), script, useBytes = TRUE)
+  plain <- processx::run(file.path(R.home("bin"), "Rscript"), script, env = c("current", LC_ALL = "C.UTF-8"))$stdout
+  expected <- strsplit(plain, "<end>", fixed = TRUE)[[1L]]
+  for (i in seq_along(cases)) {
+    expect_equal(server$run(cases[[i]]), expected[[i]], info = cases[[i]])
+    expect_equal(text_of(socket$drain(), "stdout"), expected[[i]], info = cases[[i]])
+  }
+})
