@@ -48,7 +48,7 @@ handle_execute <- function(body) {
   withCallingHandlers(simpleMessage = .relay_message, warning = .relay_warning, error = .relay_error, {
     for (i in seq_along(expressions)) {
       if (any(c("dev.off", "graphics.off") %in% all.names(expressions[i]))) .send_changed_plots()
-      suspendInterrupts(.console()$capture())
+      .console()$capture()
       result <- withVisible(eval(expressions[[i]], globalenv()))
       .set_locked(".Last.value", result$value, baseenv())
       if (result$visible) .print_value(result$value)

@@ -17,6 +17,8 @@
     is.character(text) && is.integer(con) && con == stdout() && utils::object.size(text) > .(.LARGE_TEXT_BYTES)
   ))
 
+  .hide_own_sinks()
+
   # R notes the calls of an error only when that reaches its prompt.
   .hook_into("base", "traceback", function(frame) frame$x <- .tervik_env$traceback, when = quote(is.null(x)))
 
@@ -27,16 +29,47 @@
   ))
 }
 
+# Scripts begin by popping all sinks or closing all connections, and would print into the void from there on.
+.hide_own_sinks <- function() {
+  .hook_behind("base", "sink.number", function(frame) frame$.value <- .console()$users_sinks(frame$type))
+  .hook_into("base", "sink", function(frame) {
+    # First, since the argument's own code may print.
+    force(frame$file)
+    is_for_messages <- identical(pmatch(frame$type, c("output", "message")), 2L)
+    if (is_for_messages || (is.null(frame$file) && .console()$users_sinks() == 0L)) .console()$step_aside(frame)
+  })
+  .hook_into("base", "closeAllConnections", function(frame) {
+    for (i in seq_len(.console()$users_sinks())) .sink()
+    .console()$step_aside(frame)
+  })
+}
+
 # Gives a function of R a hook like the one plot.new() has: `hook` gets the frame of each call in which
 # `when` holds. It is looked up by name, so that a copy of the function works in another R process too.
 .hook_into <- function(package, name, hook, when = TRUE) {
   hook_name <- paste0("tervik.before.", name)
   setHook(hook_name, hook)
-  f <- get(name, envir = asNamespace(package))
-  body(f) <- bquote({
+  .rewrite_function(package, name, function(original) bquote({
     if (.(when)) for (.hook in getHook(.(hook_name))) .hook(environment())
-    .(body(f))
-  })
+    .(original)
+  }))
+}
+
+# The same for the end of a call. The hook finds the call's value as `.value` in the frame, and may change it.
+.hook_behind <- function(package, name, hook, when = TRUE, result = quote(.value)) {
+  hook_name <- paste0("tervik.after.", name)
+  setHook(hook_name, hook)
+  .rewrite_function(package, name, function(original) bquote({
+    if (!.(when)) return(.(original))
+    .value <- .(original)
+    for (.hook in getHook(.(hook_name))) .hook(environment())
+    .(result)
+  }))
+}
+
+.rewrite_function <- function(package, name, new_body) {
+  f <- get(name, envir = asNamespace(package))
+  body(f) <- new_body(body(f))
   .set_locked(name, f, asNamespace(package))
   if (package %in% .packages()) .set_locked(name, f, as.environment(paste0("package:", package)))
 }

@@ -151,10 +151,10 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
 # cat(): so the buffer stays for good, and the taps change beneath it.
 .new_stdout_diversion <- function(after_line) {
   buffer <- NULL
+  # How many of R's sinks are ours. They are always the lowest.
+  depth <- 0L
 
   taps <- .new_taps(function(tap, lines) {
-    # A sink() too many has taken the buffer away.
-    if (stdout()[[1L]] == tap[[1L]] && .is_still_open(buffer)) .write_lines(lines[[length(lines)]], buffer)
     after_line()
     if (length(lines) >= .LINES_PER_TAP && taps$is_current(tap) && is_in_force()) suspendInterrupts(divert_anew())
   })
@@ -163,11 +163,10 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
 
   # A sink that the user's code set up stays in force, also from one evaluation to the next.
   release <- function() {
-    had_buffer <- is_in_force()
-    if (had_buffer) .sink()
-    if (.sink_number() != 1L || !taps$is_current(stdout())) return(invisible())
-    if (!had_buffer && isIncomplete(stdout())) cat("\n")
+    if (!is_in_force()) return(invisible())
     .sink()
+    .sink()
+    depth <<- 0L
   }
 
   divert_anew <- function() {
@@ -176,6 +175,7 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
     if (!.is_still_open(buffer)) buffer <<- rawConnection(raw(), "w")
     .sink(taps$renew())
     .sink(buffer, split = TRUE)
+    depth <<- 2L
   }
 
   take <- function() {
@@ -201,7 +201,11 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
     after_line()
   }
 
-  list(engage = function() if (!is_in_force()) divert_anew(), release = release, take = take, bypass_tap = bypass_tap)
+  list(
+    engage = function() if (!is_in_force()) divert_anew(),
+    users_sinks = function() max(0L, .sink_number() - depth),
+    release = release, take = take, bypass_tap = bypass_tap
+  )
 }
 
 # The error stream can't be split, so here the taps carry the text. stderr() is never one of them.
@@ -268,12 +272,33 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
   output <- .new_stdout_diversion(function() if (outbox$is_due()) send())
   errors <- .new_stderr_diversion(add_error_text)
 
-  list(
-    # Called before every expression, since the one before may have removed our sinks.
-    capture = function() {
+  capture <- function() {
+    suspendInterrupts({
       is_capturing <<- TRUE
       output$engage()
       errors$engage()
+    })
+  }
+
+  # Takes our sinks away until the call of `frame` ends.
+  step_aside <- function(frame) {
+    suspendInterrupts({
+      if (is_capturing) do.call(on.exit, list(as.call(list(capture))), envir = frame)
+      errors$pass_unfinished()
+      errors$release()
+      output$release()
+      send()
+      is_capturing <<- FALSE
+    })
+  }
+
+  list(
+    capture = capture,
+    step_aside = step_aside,
+
+    # What sink.number() would say without our sinks.
+    users_sinks = function(type = "output") {
+      if (type == "output") output$users_sinks() else if (errors$is_redirected()) .sink_number("message") else 2L
     },
 
     # Sends everything so far, unfinished lines too.

@@ -26,3 +26,17 @@ test_that("whole outputs are those of plain Rscript", {
     expect_equal(text_of(socket$drain(), "stdout"), expected[[i]], info = cases[[i]])
   }
 })
+
+test_that("a sourced script that clears sinks or connections goes on printing", {
+  openings <- c(
+    "closeAllConnections()", "sink(tempfile()); closeAllConnections()", "while (sink.number() > 0) sink()",
+    "sink(tempfile()); for (i in seq_len(sink.number())) sink(NULL)", "suppressWarnings(sink())",
+    "sink(type = 'message')", "invisible(capture.output(message('m'), type = 'message'))"
+  )
+  rest <- "cat(sink.number(), sink.number('message'), fill = TRUE); cat('e\\n', file = stderr())"
+  for (opening in openings) {
+    writeLines(c("cat('a')", opening, rest), file.path(server$home, "script.R"))
+    expect_equal(server$run("source('script.R')"), "a0 2\n", info = opening)
+    expect_equal(text_of(socket$drain(), "stderr"), "e\n", info = opening)
+  }
+})
