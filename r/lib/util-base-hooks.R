@@ -22,12 +22,20 @@
   # R notes the calls of an error only when that reaches its prompt.
   .hook_into("base", "traceback", function(frame) frame$x <- .tervik_env$traceback, when = quote(is.null(x)))
 
+  # R's own would switch single-stepping on for good: every later loop would print its steps.
+  .set_locked("browser", .no_browser, baseenv())
+
   if (.Platform$OS.type != "unix") return(invisible())
   .hook_into("base", "system", function(frame) .show_command_output(frame, "command"), when = quote(isFALSE(intern)))
   .hook_into("base", "system2", function(frame) .show_command_output(frame, "env"), when = quote(
     !isTRUE(stdout) && !isTRUE(stderr)
   ))
 }
+
+.no_browser <- local(envir = baseenv(), function(text = "", condition = NULL, expr = TRUE, skipCalls = 0L) {
+  if (isTRUE(expr)) message("browser() can't stop here: R runs non-interactively.")
+  invisible()
+})
 
 # Scripts begin by popping all sinks or closing all connections, and would print into the void from there on.
 .hide_own_sinks <- function() {

@@ -40,3 +40,9 @@ test_that("a sourced script that clears sinks or connections goes on printing", 
     expect_equal(text_of(socket$drain(), "stderr"), "e\n", info = opening)
   }
 })
+
+test_that("browser() says that it can't stop, and later loops run as before", {
+  server$run("browser()")
+  expect_match(text_of(socket$drain(), "stderr"), "can't stop here")
+  expect_equal(server$run("for (i in 1:2) { print(i) }"), "[1] 1\n[1] 2\n")
+})
