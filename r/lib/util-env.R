@@ -78,7 +78,11 @@ globalenv_fingerprint <- function() {
   has_dim <- lengths(shapes) != 1L
   shapes[has_dim] <- lapply(shapes[has_dim], paste, collapse = "x")
   signatures <- paste0(.first_classes(values), ":", unlist(shapes), recycle0 = TRUE)
-  paste(names(values), replace(signatures, vapply(values, is.null, NA), "?"), sep = "=", collapse = ";")
+  list(
+    paste(names(values), replace(signatures, vapply(values, is.null, NA), "?"), sep = "=", collapse = ";"),
+    # As much of a vector as its preview shows. Kept as values: writing them out would be slow, and round them.
+    lapply(values[vapply(values, is.atomic, NA)], .subset, 1:6)
+  )
 }
 
 globalenv_entry <- function() {

@@ -81,11 +81,13 @@ test_that("a lazy table is listed without knowing its rows", {
   expect_null(lazy$tvikProxy)
 })
 
-test_that("a change of shape is broadcast, a change of value is not", {
-  start_with("v <- 1:3")
-  server$run("v[1] <- 5L")
+test_that("a change of shape or of a vector's first values is broadcast, one further in is not", {
+  start_with("v <- 1:7; n <- 5")
+  server$run("v[7] <- 5L")
   expect_length(socket$drain(), 0L)
-  server$run("v[4] <- 5L")
+  server$run("n <- 9")
+  expect_equal(by_name(socket$drain()[[1L]]$data$objects)$n$preview, "9")
+  server$run("v[8] <- 5L")
   messages <- socket$drain()
   expect_equal(field(messages, "type"), "env")
   expect_equal(messages[[1L]]$data, server$get("/env/list")$environments[[1L]])
