@@ -31,7 +31,8 @@ handle_help_search <- function(body) {
 .enclosure_name <- function(x) if (is.null(environment(x)) || !is.function(x)) "" else environmentName(environment(x))
 
 .loaded_hits <- function(query) {
-  lapply(utils::head(utils::apropos(query, ignore.case = TRUE), .MAX_LOADED_HITS), function(name) {
+  names <- utils::apropos(query, ignore.case = TRUE)
+  lapply(utils::head(names[order(names != query)], .MAX_LOADED_HITS), function(name) {
     package <- .or_else({
       value <- get(name, envir = globalenv())
       if (exists(name, envir = globalenv(), inherits = FALSE)) ".GlobalEnv" else .enclosure_name(value)

@@ -15,6 +15,12 @@ test_that("a search lists loaded names first and no hit twice", {
   expect_true(server$post("/help/search", query = "(")$success)
 })
 
+test_that("the exact name leads, however many others contain it", {
+  for (name in c("lm", "sum", "plot", "c", "data.frame")) {
+    expect_equal(server$post("/help/search", query = name)$result$results[[1L]]$name, name)
+  }
+})
+
 test_that("a help page comes with its text, its examples and its package", {
   page <- server$post("/help/doc", topic = "median", package = "")$result
   expect_match(page$html, "^<html><head><style>body .*Compute the sample median.*</body></html>$")
