@@ -4,6 +4,7 @@ import { rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
+import { interruptCommandsOf } from './foreground-commands'
 
 export const STARTUP_TIMEOUT_MS = 30_000
 const TIDY_UP_TIMEOUT_MS = 5000
@@ -96,6 +97,8 @@ export class RBridge {
     if (!this.#current) return
     console.log('[RBridge] Sending SIGINT to R process')
     this.#signal('SIGINT')
+    const { pid } = this.#current.child.process
+    if (pid) interruptCommandsOf(pid).catch((error) => console.error('[RBridge] Could not interrupt commands:', error))
   }
 
   #signal(signal: NodeJS.Signals): void {

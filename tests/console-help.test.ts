@@ -67,6 +67,22 @@ describe('the console', () => {
     expect(await lastEntry()).toEqual({ type: 'output', text: '[1] 2' })
   })
 
+  test.each(['system("sleep 600; true")', 'system2("sleep", "600")'])(
+    'interrupts %s and the code behind it, but no background job',
+    async (command) => {
+      const sleeping = (seconds: number) => app.shell.processes().some(({ command }) => command === `sleep ${seconds}`)
+      await app.r('system("sleep 900", wait = FALSE)')
+      await input().fill(`${command}; print("went on")`)
+      await input().press('Enter')
+      await expect.poll(() => sleeping(600)).toBe(true)
+      await button(/^Running/).click({ button: 'right' })
+      await app.page.getByRole('menuitem', { name: 'Kill process' }).click()
+      await expect.poll(lastEntry).toEqual({ type: 'error', text: 'Interrupted' })
+      await button('Idle').waitFor()
+      expect([sleeping(600), sleeping(900)]).toEqual([false, true])
+    },
+  )
+
   test('draws only a part of a long output, but scrolls to and copies all of it', async () => {
     const log = app.page.getByRole('log')
     await button('Clear console').click()

@@ -3,6 +3,8 @@
 # From this size on a text is written past the tap, see util-console.
 .LARGE_TEXT_BYTES <- 20000
 
+.INTERRUPTED_STATUS <- 130L
+
 .install_base_hooks <- function() {
   # Progress bars and pauses: no tap hears of an unfinished line.
   flush <- function(frame) .console()$flush()
@@ -26,10 +28,8 @@
   .set_locked("browser", .no_browser, baseenv())
 
   if (.Platform$OS.type != "unix") return(invisible())
-  .hook_into("base", "system", function(frame) .show_command_output(frame, "command"), when = quote(isFALSE(intern)))
-  .hook_into("base", "system2", function(frame) .show_command_output(frame, "env"), when = quote(
-    !isTRUE(stdout) && !isTRUE(stderr)
-  ))
+  .hook_command("system", "command", when = quote(isFALSE(intern)))
+  .hook_command("system2", "env", when = quote(!isTRUE(stdout) && !isTRUE(stderr)))
 }
 
 .no_browser <- local(envir = baseenv(), function(text = "", condition = NULL, expr = TRUE, skipCalls = 0L) {
@@ -82,11 +82,23 @@
   if (package %in% .packages()) .set_locked(name, f, as.environment(paste0("package:", package)))
 }
 
-# A command writes to the process's own output, which only the shell's log sees. `argument` names the
-# text with which the command line begins.
-.show_command_output <- function(frame, argument) {
+# `argument` names the text with which the command line begins.
+.hook_command <- function(name, argument, when) {
+  .hook_behind("base", name, .raise_command_interrupt, when, result = quote(invisible(.value)))
+  .hook_into("base", name, function(frame) .prefix_command(frame, argument), when)
+}
+
+# A command writes to the process's own output, which only the shell's log sees. And R ignores an
+# interrupt while it waits for one, so the command has to tell of it.
+.prefix_command <- function(frame, argument) {
   start <- frame[[argument]]
   file <- if (isTRUE(frame$wait) && is.character(start)) .console()$file_for_command()
   if (is.null(file)) return(invisible())
-  frame[[argument]] <- paste0("exec >", shQuote(file), " 2>&1; ", paste(start, collapse = " "))
+  prefix <- sprintf("exec >%s 2>&1; trap 'exit %d' INT; ", shQuote(file), .INTERRUPTED_STATUS)
+  frame[[argument]] <- paste0(prefix, paste(start, collapse = " "))
+}
+
+.raise_command_interrupt <- function(frame) {
+  if (!identical(frame$.value, .INTERRUPTED_STATUS)) return(invisible())
+  signalCondition(structure(list(), class = c("interrupt", "condition")))
 }

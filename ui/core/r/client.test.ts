@@ -49,13 +49,14 @@ test("a refusal carries R's message and not the token", async () => {
   expect(reply).toEqual(refusal)
 })
 
-test('overlapping evaluations share one power block, and the first reply ends the executing flag', async () => {
+test('overlapping evaluations share one power block, and R is busy until the last has answered', async () => {
   const both = [client.execute('1'), client.execute('2')]
   await answer(200, { success: true })
   await Promise.race(both)
-  expect(useSessionStore.getState().isExecuting).toBe(false)
+  expect(useSessionStore.getState().isExecuting).toBe(true)
   expect(shell.unblock).not.toHaveBeenCalled()
   await Promise.all([answer(500, {}), Promise.allSettled(both)])
+  expect(useSessionStore.getState().isExecuting).toBe(false)
   expect([shell.block.mock.calls.length, shell.unblock.mock.calls.length]).toEqual([1, 1])
 })
 

@@ -1,3 +1,4 @@
+import { createQueue } from '../queue'
 import { useSessionStore } from '../stores/session'
 import { withPowerBlock } from './power'
 import type * as P from './protocol'
@@ -17,6 +18,9 @@ const address = (name: string, envName: string, accessPath?: string) => ({
 /** One method per route of the R session server. */
 export class RClient extends RTransport {
   private readonly evaluationListeners = new Set<(code: string) => void>()
+  /** Requests sent side by side could overtake one another on their way to R. */
+  private readonly inOrder = createQueue()
+  private unanswered = 0
 
   // Session
 
@@ -34,11 +38,11 @@ export class RClient extends RTransport {
   }
   async execute(code: string) {
     const { setExecuting } = useSessionStore.getState()
-    setExecuting(true)
+    if (++this.unanswered === 1) setExecuting(true)
     try {
-      return await withPowerBlock(() => this.post<{ output: string }>('/r/execute', { code }, HOUR))
+      return await withPowerBlock(() => this.inOrder(() => this.post<{ output: string }>('/r/execute', { code }, HOUR)))
     } finally {
-      setExecuting(false)
+      setExecuting(--this.unanswered > 0)
       for (const listener of this.evaluationListeners) listener(code)
     }
   }
@@ -49,7 +53,6 @@ export class RClient extends RTransport {
   }
   interrupt(): void {
     void globalThis.desktopBridge?.r.interrupt()
-    useSessionStore.getState().setExecuting(false)
   }
 
   // Plots and files
