@@ -1,4 +1,5 @@
-# The R session server: `Rscript server.R`, with the access token in TERVIK_TOKEN.
+# The R session server: `Rscript server.R`, with the access token in TERVIK_TOKEN. It ends with the
+# process that TERVIK_SHELL_PID names, if any.
 #
 # .GlobalEnv belongs to the user, who may empty it or shadow any name in it. So the modules are
 # sourced twice: into .GlobalEnv, for the code that the window generates, and into a private
@@ -49,7 +50,12 @@ local(envir = new.env(parent = baseenv()), {
     NULL
   }
 
+  shell_pid <- as.integer(Sys.getenv("TERVIK_SHELL_PID", NA))
+  Sys.unsetenv("TERVIK_SHELL_PID")
+
   serve_next <- function() {
+    # A shell that was killed couldn't stop us, and we would keep its databases locked.
+    if (!is.na(shell_pid) && is.na(tools::psnice(shell_pid))) quit(save = "no", runLast = FALSE)
     # httpuv keeps each request's body there: after unlink(tempdir(), TRUE) no code would get through.
     if (!dir.exists(tempdir())) dir.create(tempdir(), mode = "0700")
     later::run_now(0.05, all = FALSE)
@@ -76,7 +82,9 @@ local(envir = new.env(parent = baseenv()), {
 
   source_modules(file.path(script_folder(), "lib"), list(globalenv(), private))
   private$.install_hooks()
-  try(setwd("~"), silent = TRUE)
+  # Where R was started, unless the user's profile has chosen a folder.
+  start_folders <- normalizePath(c(script_folder(), Sys.getenv("PWD")), "/", mustWork = FALSE)
+  if (normalizePath(".", "/") %in% start_folders) try(setwd("~"), silent = TRUE)
 
   port <- listen(list(call = private$route, onWSOpen = private$ws_handler))
   if (is.null(port)) {

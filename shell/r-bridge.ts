@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { rm } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { basename, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { interruptCommandsOf } from './foreground-commands'
@@ -110,9 +110,10 @@ export class RBridge {
   #spawn() {
     console.log('[RBridge] Spawning R process:', this.currentPath, SERVER_SCRIPT, `(cwd: ${this.rFolder})`)
     const token = randomBytes(16).toString('hex')
-    const spawned = spawn(this.currentPath, [SERVER_SCRIPT], {
+    // The full path: R looks for the script after the user's profile has run, which may change the folder.
+    const spawned = spawn(this.currentPath, [resolve(this.rFolder, SERVER_SCRIPT)], {
       cwd: this.rFolder,
-      env: { ...process.env, TERVIK_MODE: 'server', TERVIK_TOKEN: token },
+      env: { ...process.env, TERVIK_MODE: 'server', TERVIK_TOKEN: token, TERVIK_SHELL_PID: String(process.pid) },
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
     })

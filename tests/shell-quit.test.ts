@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { PER_RUN_FILES } from '../shell/application'
@@ -52,6 +52,17 @@ test.each([
   await app.page.getByText('busy', { exact: true }).waitFor()
   end()
   await expectNothingLeft()
+})
+
+test("R starts in the folder that the user's profile chooses, and doesn't outlive a killed shell", async () => {
+  const other = new App({})
+  onTestFinished(() => other.close())
+  mkdirSync(join(other.dir, 'work'))
+  writeFileSync(join(other.dir, '.Rprofile'), 'setwd("~/work")\n')
+  await other.relaunch()
+  expect(await other.r('cat(getwd())')).toBe(join(other.dir, 'work'))
+  process.kill(other.shell.pid, 'SIGKILL')
+  await expect.poll(() => other.shell.processes().filter(({ command }) => command.includes('server.R'))).toEqual([])
 })
 
 test('a crashed page is loaded again, on the same R', async () => {

@@ -187,7 +187,7 @@ export class App {
 
   /** Kills R as a crash would, and waits until the window has the new one. */
   async killR(): Promise<void> {
-    const r = this.shell.processes().find(({ command }) => command.includes('--file=server.R'))
+    const r = this.shell.processes().find(({ command }) => /--file=\S*server\.R/.test(command))
     if (!r) throw new Error('R is not running')
     await this.#reconnecting(async () => process.kill(r.pid, 'SIGKILL'))
   }
