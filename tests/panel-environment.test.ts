@@ -252,3 +252,18 @@ test('a function is edited where it lives, keeps unsaved edits, and is exported 
   await app.page.keyboard.press('Control+s')
   await inR('f(), e$f()').toBe('global 41')
 })
+
+test.each([
+  ['dplyr::group_by(cars, speed)', 'grouped_df — 50 x 2'],
+  ['ChickWeight', 'nfnGroupedData — 578 x 4'],
+])('%s is a data frame like any other, and an edit keeps its class', async (code, title) => {
+  await given(`x <- ${code}; .class <- class(x)`)
+  await expect.poll(() => env.row('x').innerText()).toContain(title.split(' ')[0])
+  expect(await env.menu(env.row('x'))).toContain('Export')
+  await env.choose('x', 'View/Edit')
+  const grid = new GridDriver(app)
+  await expect.poll(() => grid.title()).toBe(`x — ${title}`)
+  await grid.edit(1, 2, '7')
+  await inR('x[[2]][1], identical(class(x), .class)').toBe('7 TRUE')
+  await app.page.getByRole('tab', { name: /^x / }).click({ button: 'middle' })
+})

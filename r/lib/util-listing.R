@@ -120,6 +120,8 @@
 
 .columns_json <- function(frame) .json_verbatim(.columns_of_frames(list(frame)))
 
+.data_frame_member <- function(values) ifelse(.have_class(values, "data.frame"), "true", NA_character_)
+
 # Describes all `values` at once: each member is a vector of JSON texts. An object whose methods
 # fail, such as a raster whose pointer died in a saved file, is described as far as it goes.
 object_summary <- function(values) {
@@ -139,6 +141,7 @@ object_summary <- function(values) {
     preview = .json_strings(each(.object_preview, .first_class)),
     isEnvironment = .json_booleans(is_environment),
     isList = .json_booleans(.are_plain_lists(values)),
+    isDataFrame = .data_frame_member(values),
     columns = only_where(is_frame, .columns_of_frames(values[is_frame]))
   )
 }
@@ -149,7 +152,8 @@ object_summary <- function(values) {
     class = .json_strings(.first_classes(values)),
     size = "0", length = "null", dim = "null", preview = '""',
     isEnvironment = .json_booleans(vapply(values, is.environment, NA)),
-    isList = "false"
+    isList = "false",
+    isDataFrame = .data_frame_member(values)
   )
 }
 

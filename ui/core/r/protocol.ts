@@ -31,6 +31,8 @@ export type EnvironmentObject = {
   preview: string
   isEnvironment: boolean
   isList: boolean
+  /** Present when any of its classes is "data.frame". */
+  isDataFrame?: true
   columns?: ColumnInfo[] | null
   tvikProxy?: DatabaseProxy
   children?: EnvironmentObject[]

@@ -1,4 +1,5 @@
 import { GLOBAL_ENV } from '@/core/r/code'
+import { isDataFrame } from '@/core/r/data-frames'
 import type { ColumnInfo, EnvironmentListing, EnvironmentObject } from '@/core/r/protocol'
 import { isServersObject } from '@/core/stores/environment'
 
@@ -24,10 +25,10 @@ export type EnvIndex = {
   packageValues: Set<string>
 }
 
-const DATA_FRAME_CLASSES = new Set(['data.frame', 'tbl_df', 'data.table', 'sf', 'tbl_dbi'])
-
-function indexUserObject({ name, class: rClass, columns = null }: EnvironmentObject, envName: string): IndexedObject {
-  return { name, rClass, envName, columns, isDataFrame: columns !== null || DATA_FRAME_CLASSES.has(rClass) }
+function indexUserObject(object: EnvironmentObject, envName: string): IndexedObject {
+  const { name, class: rClass, columns = null } = object
+  const isTable = columns !== null || isDataFrame(object) || rClass === 'sf' || rClass === 'tbl_dbi'
+  return { name, rClass, envName, columns, isDataFrame: isTable }
 }
 
 let latest: EnvIndex | null = null

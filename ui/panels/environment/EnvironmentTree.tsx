@@ -95,7 +95,7 @@ export function EnvironmentTree({ flipped, onFlip, onConflict }: EnvironmentTree
 
 const isActionable = (row: EnvironmentRow): row is ObjectRow => row.kind === 'object' && row.isReachable
 
-const open = (row: EnvironmentRow) => isActionable(row) && isViewable(row.object.class) && handleViewEdit(row)
+const open = (row: EnvironmentRow) => isActionable(row) && isViewable(row.object) && handleViewEdit(row)
 
 function Note({ text }: { text: string }) {
   return (

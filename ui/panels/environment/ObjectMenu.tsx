@@ -17,7 +17,7 @@ const TABLE_FORMATS = [
 
 function exportItems(placed: PlacedObject): ContextMenuItem[] {
   const cls = placed.object.class
-  if (isTabularExportable(cls) || isVectorExportable(cls)) {
+  if (isTabularExportable(placed.object) || isVectorExportable(cls)) {
     const submenu = TABLE_FORMATS.map(([format, label]) => ({ label, onClick: () => handleExport(placed, format) }))
     return [{ separator: true }, { label: 'Export', submenu }]
   }
@@ -59,7 +59,7 @@ export function ObjectMenu({ placed, onEdit, onSaveToDb, ...place }: ObjectMenuP
   const send = () => sendToMap(object, envName, accessPath)
 
   const items: ContextMenuItem[] = [
-    ...(isViewable(object.class) ? [{ label: 'View/Edit', onClick: () => handleViewEdit(placed) }] : []),
+    ...(isViewable(object) ? [{ label: 'View/Edit', onClick: () => handleViewEdit(placed) }] : []),
     ...(isMappable(object) ? [{ label: 'Send to spatial editor', onClick: send }] : []),
     { label: 'Remove', disabled, onClick: () => handleRemove(placed) },
     { label: 'Rename', disabled, onClick: () => onEdit('rename') },
