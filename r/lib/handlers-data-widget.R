@@ -1,30 +1,37 @@
 # The column layout of local data files, the file list of a Kaggle dataset, and the HTML pages that R shows.
 
-# Without any rows a workbook reader takes every column for logical.
-.WORKBOOK_TYPE_ROWS <- 1000L
+# The readers are those of the load script (ui/import/load/formats.ts), but judge types by this many rows.
+.PREVIEW_ROWS <- 10000L
 
 .read_delimited_preview <- function(path, options, sep = options$sep) {
-  # All rows, so that the types are those that loading the file will give.
-  utils::read.csv(
-    path,
-    skip = options$skip, header = options$header, sep = sep, fileEncoding = options$encoding, stringsAsFactors = FALSE
+  read <- function(...) {
+    utils::read.csv(
+      ...,
+      header = options$header, skip = options$skip, sep = sep, na.strings = options$na_strings, nrows = .PREVIEW_ROWS
+    )
+  }
+  switch(options$encoding,
+    "UTF-8" = read(path, encoding = "UTF-8"),
+    "windows-1252" = read(text = enc2utf8(readLines(path, options$skip + 1L + .PREVIEW_ROWS, encoding = "latin1"))),
+    read(path, fileEncoding = options$encoding)
   )
 }
 
-.read_spatial_preview <- function(path, options) sf::st_read(path, quiet = TRUE)
+.read_workbook_preview <- function(read, path, options) {
+  sheet <- options$sheet %||% 1L
+  read(path, sheet, skip = options$skip, col_names = options$header, n_max = .PREVIEW_ROWS, guess_max = .PREVIEW_ROWS)
+}
+
+.read_spatial_preview <- function(path, options) {
+  if (is.null(options$layer)) sf::st_read(path, quiet = TRUE) else sf::st_read(path, options$layer, quiet = TRUE)
+}
 
 .PREVIEW_READERS <- list(
   csv = .read_delimited_preview,
   txt = .read_delimited_preview,
   tsv = function(path, options) .read_delimited_preview(path, options, "\t"),
-  excel = function(path, options) {
-    sheet <- options$sheet %||% 1L
-    readxl::read_excel(path, sheet, skip = options$skip, col_names = options$header, n_max = .WORKBOOK_TYPE_ROWS)
-  },
-  ods = function(path, options) {
-    sheet <- options$sheet %||% 1L
-    readODS::read_ods(path, sheet, skip = options$skip, col_names = options$header, n_max = .WORKBOOK_TYPE_ROWS)
-  },
+  excel = function(path, options) .read_workbook_preview(readxl::read_excel, path, options),
+  ods = function(path, options) .read_workbook_preview(readODS::read_ods, path, options),
   json_tabular = function(path, options) as.data.frame(jsonlite::read_json(path, simplifyVector = TRUE)),
   parquet = function(path, options) as.data.frame(arrow::read_parquet(path)),
   feather = function(path, options) as.data.frame(arrow::read_feather(path)),
@@ -43,7 +50,7 @@
 )
 
 .PREVIEW_TYPES <- c(
-  numeric = "numeric", double = "numeric", integer = "integer", logical = "logical", factor = "factor",
+  numeric = "numeric", double = "numeric", integer = "integer", logical = "logical", factor = "factor", ordered = "factor",
   Date = "Date", POSIXct = "Date", POSIXlt = "Date", hms = "Date", difftime = "Date"
 )
 
@@ -60,7 +67,9 @@ handle_data_preview <- function(body) {
     skip = body[["skip"]] %||% 0L,
     header = isTRUE(body[["header"]] %||% TRUE),
     sep = body[["sep"]] %||% ",",
-    encoding = body[["encoding"]] %||% ""
+    encoding = body[["encoding"]] %||% "UTF-8",
+    na_strings = as.character(unlist(body[["na_strings"]] %||% "NA")),
+    layer = if (.is_text(body[["layer"]])) body[["layer"]]
   )
   .reply_or_error({
     read <- .PREVIEW_READERS[[format]] %||% stop("Unknown format: ", format)

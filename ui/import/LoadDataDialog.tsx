@@ -1,11 +1,12 @@
-import { PlaceholderDialog } from '@/core/components/Placeholder'
+import { lazy, Suspense } from 'react'
+
+const LoadData = lazy(() => import('./load/LoadData'))
 
 type LoadDataDialogProps = { open: boolean; onOpenChange(open: boolean): void; initialFilePath?: string | null }
 
-export function LoadDataDialog({ open, onOpenChange }: LoadDataDialogProps) {
+/** Each opening starts from an empty form. */
+export function LoadDataDialog({ open, onOpenChange, initialFilePath }: LoadDataDialogProps) {
   return (
-    <PlaceholderDialog open={open} onClose={() => onOpenChange(false)} title="Load Data">
-      It will preview a local file and write the R code that reads it.
-    </PlaceholderDialog>
+    <Suspense>{open && <LoadData initialFilePath={initialFilePath} onClose={() => onOpenChange(false)} />}</Suspense>
   )
 }

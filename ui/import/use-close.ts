@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 
-/** `close` for one opening of a dialog: a load that ends late must not close the next one. */
-export function useClose(close: () => void): () => void {
+/** Tells a load that ends late whether the form that started it is still shown. */
+export function useIsOpen(): () => boolean {
   const isOpen = useRef(false)
   useEffect(() => {
     isOpen.current = true
@@ -9,7 +9,13 @@ export function useClose(close: () => void): () => void {
       isOpen.current = false
     }
   }, [])
+  return () => isOpen.current
+}
+
+/** `close` for one opening of a dialog: a load that ends late must not close the next one. */
+export function useClose(close: () => void): () => void {
+  const isOpen = useIsOpen()
   return () => {
-    if (isOpen.current) close()
+    if (isOpen()) close()
   }
 }

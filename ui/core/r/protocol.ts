@@ -118,6 +118,8 @@ export type DataPreviewOptions = {
   header?: boolean
   sep?: string
   encoding?: string
+  na_strings?: string[]
+  layer?: string
 }
 export type DataPreview = { columns: ColumnInfo[]; is_spatial: boolean; sheet_names: string[] }
 export type KaggleFiles = { files: { name: string; totalBytes: number }[]; zipPath: string }

@@ -14,7 +14,7 @@ import {
   Sheet,
 } from 'lucide-react'
 import { cn } from '@/core/components/cn'
-import { getExt } from './files'
+import { getExt } from '@/core/paths'
 
 const EXT_TABLE: [extensions: string[], icon: LucideIcon, color: string][] = [
   [['csv', 'tsv', 'tab'], FileSpreadsheet, 'text-success'],

@@ -2,14 +2,6 @@ import { basename } from '@/core/paths'
 
 const TVIK_ENDING = /\.tvik$/i
 
-/** The formats of the load-data dialog, without those of rasters. */
-export const LOAD_DATA_EXTS = new Set(
-  'csv tsv tab txt xlsx xls ods json geojson parquet feather sas7bdat sav dta shp gpkg kml kmz gml dxf gpx fgb'.split(
-    ' ',
-  ),
-)
-
-export const getExt = (name: string) => /\.([^.]*)$/.exec(name)?.[1]?.toLowerCase() ?? ''
 export const isTvikFile = (name: string) => TVIK_ENDING.test(name)
 export const basenameTvik = (path: string) => basename(path).replace(TVIK_ENDING, '')
 

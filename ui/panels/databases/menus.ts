@@ -1,7 +1,8 @@
 import type { ContextMenuItem } from '@/core/components/ContextMenu'
+import { getExt } from '@/core/paths'
 import { useDatabaseStore } from '@/core/stores/databases'
+import { LOAD_DATA_EXTS } from '@/import/load/formats'
 import { type ConnectMode, closeDatabase, openDatabase, previewObject, type StoredObject } from './actions'
-import { getExt, LOAD_DATA_EXTS } from './files'
 import type { DatabaseRow } from './model'
 
 /** What the panel has to ask before it acts on an object. */

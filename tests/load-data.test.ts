@@ -1,0 +1,319 @@
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { DataPreview } from '@/core/r/protocol'
+import { detectFormat, type LoadOptions } from '@/import/load/formats'
+import { type AddedColumn, buildLoadCode, type LoadColumn } from '@/import/load/load-code'
+import { loadColumn, previewRequest } from '@/import/load/preview'
+import { type App, launchApp } from './support/app'
+import { tabTitles } from './support/core'
+import { GridDriver } from './support/grid'
+import { entriesOf, PanelDriver } from './support/panels'
+import { writeFiles } from './support/scratch'
+
+const SAMPLES = `local({
+  file.copy(c(
+    readr::readr_example("mtcars.csv"), readxl::readxl_example(c("datasets.xlsx")), readxl::readxl_example("datasets.xls"),
+    system.file("examples", paste0("iris.", c("sas7bdat", "sav", "dta")), package = "haven"),
+    system.file("shape", paste0("nc.", c("shp", "shx", "dbf", "prj")), package = "sf"),
+    system.file("ex/elev.tif", package = "terra")
+  ), ".")
+  write.table(cars, "cars.tsv", sep = "\\t", row.names = FALSE)
+  jsonlite::write_json(cars, "cars.json")
+  readODS::write_ods(list(cars = cars, women = women), "two.ods")
+  late <- data.frame(id = 1:1200, late = c(rep(NA, 1199), 2000.5))
+  writexl::write_xlsx(late, "late.xlsx")
+  readODS::write_ods(late, "late.ods")
+  nc <- sf::st_read("nc.shp", quiet = TRUE)
+  towns <- sf::st_sf(Name = c("Bern", "Chur"), geometry = sf::st_as_sfc(c("POINT (7.4 46.9)", "POINT (9.5 46.8)"), 4326))
+  for (file in c("towns.geojson", "towns.kml")) sf::st_write(towns, file, quiet = TRUE)
+  sf::st_write(nc, "two.gpkg", "counties", quiet = TRUE)
+  sf::st_write(towns, "two.gpkg", "towns", quiet = TRUE)
+  if (requireNamespace("arrow", quietly = TRUE)) {
+    grades <- data.frame(plain = factor(c(30, 10)), ranked = ordered(c(30, 10)))
+    arrow::write_parquet(grades, "grades.parquet")
+    arrow::write_feather(grades, "grades.feather")
+  }
+})`
+
+const FILES = {
+  '2020 trees.csv': 'species,height,zip,note\noak,20,02134,a\nelm,N/A,10001,b\n',
+  'next.csv': 'bush,berries\nelder,400\n',
+  'semicolons.txt': 'A note\n1;a\n2;x\n',
+  'latin1.csv': Buffer.from('Élan,n\nÉté,1\n', 'latin1'),
+  'utf16.csv': Buffer.from('\ufeffHöhe,Ort\n1.5,Zürich\n', 'utf16le'),
+  'cp1252.csv': Buffer.from('Élan,n\n\x80 5,1\n\x81,2\n\x93c\x94,3\n', 'latin1'),
+  'dates.csv': 'iso,us\n2020-02-01,01/02/2020\n,\n',
+}
+
+let app: App
+let grid: GridDriver
+
+beforeAll(async () => {
+  app = await launchApp()
+  grid = new GridDriver(app)
+  writeFiles(app.dir, FILES)
+  await app.r(SAMPLES)
+})
+afterAll(() => app?.close())
+afterEach(() => expect(app.errors).toEqual([]))
+
+describe('the script', () => {
+  const DEFAULTS: LoadOptions = {
+    delimiter: ',',
+    hasHeader: true,
+    skipRows: 0,
+    encoding: 'UTF-8',
+    naStrings: 'NA',
+    sheet: '',
+    crsOverride: '',
+    layerName: '',
+  }
+
+  type Choices = Partial<LoadOptions> & {
+    varName?: string
+    edits?: Record<string, Partial<LoadColumn>>
+    added?: Partial<AddedColumn>[]
+  }
+
+  /** Previews and loads the file as the dialog does, and gives the previewed columns. */
+  async function load(file: string, { varName = 'x', edits = {}, added = [], ...settings }: Choices) {
+    const [filePath, format, options] = [join(app.dir, file), detectFormat(file), { ...DEFAULTS, ...settings }]
+    const preview = () =>
+      app.request<{ result: DataPreview }>('/data/preview', previewRequest(filePath, format, options))
+    const previewed = format === 'raster' ? [] : (await preview()).result.columns
+    const columns = previewed.map((column) => ({ ...loadColumn(column), ...edits[column.name] }))
+    const newColumns = added.map(
+      (column): AddedColumn => ({ id: '', name: '', type: 'character', formula: '', ...column }),
+    )
+    await app.r(buildLoadCode({ varName, filePath, format, options, columns, newColumns }))
+    return previewed
+  }
+
+  const asNumbers: Choices = { edits: { plain: { type: 'numeric' }, ranked: { type: 'integer' } } }
+
+  test.for<[file: string, choices: Choices, claim: string]>([
+    ['mtcars.csv', {}, 'all.equal(x, mtcars, check.attributes = FALSE)'],
+    ['cars.tsv', {}, 'all.equal(x, cars)'],
+    [
+      'semicolons.txt',
+      { delimiter: ';', skipRows: 1, hasHeader: false, naStrings: 'NA, x' },
+      'identical(x, data.frame(V1 = 1:2, V2 = c("a", NA)))',
+    ],
+    ['datasets.xlsx', { sheet: 'mtcars' }, 'identical(x$mpg, mtcars$mpg)'],
+    ['datasets.xls', { sheet: 'mtcars', skipRows: 1, hasHeader: false }, 'identical(x[[1]], mtcars$mpg)'],
+    ['two.ods', { sheet: 'women' }, 'identical(x$height, women$height)'],
+    ['cars.json', {}, 'all.equal(x, cars)'],
+    ['grades.parquet', asNumbers, 'identical(x$plain, c(30, 10)) && identical(x$ranked, c(30L, 10L))'],
+    ['grades.feather', asNumbers, 'identical(x$plain, c(30, 10)) && identical(x$ranked, c(30L, 10L))'],
+    ['iris.sas7bdat', {}, 'all.equal(as.vector(x[[1]]), iris[[1]])'],
+    ['iris.sav', {}, 'all.equal(as.vector(x[[1]]), iris[[1]])'],
+    ['iris.dta', {}, 'all.equal(as.vector(x[[1]]), iris[[1]], tolerance = 1e-6)'],
+    ['towns.geojson', { crsOverride: ' EPSG:3857 ' }, 'sf::st_crs(x)$epsg == 3857 && x$Name[2] == "Chur"'],
+    ['nc.shp', {}, 'inherits(x, "sf") && nrow(x) == 100'],
+    ['towns.kml', {}, 'identical(x$Name, c("Bern", "Chur"))'],
+    ['two.gpkg', { layerName: ' towns ' }, 'identical(x$Name, c("Bern", "Chur"))'],
+    ['elev.tif', { crsOverride: '3857' }, 'terra::crs(x, describe = TRUE)$code == "3857"'],
+
+    ['latin1.csv', { encoding: 'latin1' }, 'identical(x$Élan, "Été")'],
+    ['utf16.csv', { encoding: 'UTF-16' }, 'identical(x$Höhe, 1.5) && x$Ort == "Zürich"'],
+    ['cp1252.csv', { encoding: 'windows-1252' }, 'identical(x$Élan[-2], c("€ 5", "“c”")) && all(validUTF8(x$Élan))'],
+    ['late.xlsx', {}, 'identical(x$late[1200], 2000.5)'],
+    ['late.ods', {}, 'identical(x$late[1200], 2000.5)'],
+    ['2020 trees.csv', { edits: { zip: { type: 'character' } } }, 'identical(x$zip, c("02134", "10001"))'],
+    ['dates.csv', { edits: { iso: { type: 'Date' } } }, 'identical(x$iso, as.Date(c("2020-02-01", NA)))'],
+  ])('reads %s with %j', async ([file, choices, claim], { skip }) => {
+    skip(
+      file.startsWith('grades') && (await app.r('cat(file.exists("grades.parquet"))')) === 'FALSE',
+      'arrow is not installed',
+    )
+    const previewed = await load(file, choices)
+    expect(await app.r(`cat(${claim})`)).toBe('TRUE')
+    if (file !== 'elev.tif')
+      expect(previewed.map(({ name }) => name)).toEqual((await app.r('writeLines(names(x))')).split('\n'))
+  })
+
+  test('the preview has the types that the load will give', async () => {
+    expect(await load('2020 trees.csv', { naStrings: 'N/A' })).toContainEqual({ name: 'height', type: 'integer' })
+    expect(await load('late.xlsx', {})).toContainEqual({ name: 'late', type: 'numeric' })
+  })
+
+  test('formulas see the columns, under names that R would not take bare', async () => {
+    await app.r('berries <- -1')
+    await load('next.csv', {
+      varName: 'next',
+      edits: { berries: { formula: ' berries * 2 ' }, bush: { include: false, type: 'Date', formula: 'stop()' } },
+      added: [{ name: ' per day ', formula: 'berries / 8' }, { name: 'ripe', type: 'logical' }, { name: ' ' }],
+    })
+    const expected = 'data.frame(berries = 800, `per day` = 100, ripe = NA, check.names = FALSE)'
+    expect(await app.r(`cat(identical(\`next\`, ${expected}))`)).toBe('TRUE')
+  })
+
+  test('a factor is cast to the numbers it shows', async () => {
+    const column: LoadColumn = { ...loadColumn({ name: 'f', type: 'factor' }), type: 'numeric' }
+    const code = buildLoadCode({
+      varName: 'x',
+      filePath: '',
+      format: 'parquet',
+      options: DEFAULTS,
+      columns: [column],
+      newColumns: [],
+    })
+    expect(await app.r(`${code.replace(/.*/, 'x <- data.frame(f = factor(c(30, 10)))')}\ncat(x$f)`)).toBe('30 10')
+  })
+
+  test('a date that does not begin with its year stops the script', async () => {
+    await expect(load('dates.csv', { edits: { us: { type: 'Date' } } })).rejects.toThrow(/^R failed: .*01\/02\/2020/)
+  })
+})
+
+describe('the dialog', () => {
+  const dialog = () => app.page.getByRole('dialog', { name: 'Load Data' })
+  const button = (name: string) => dialog().getByRole('button', { name, exact: true })
+  const row = (name: string) => dialog().getByRole('group', { name, exact: true })
+  const open = () => app.page.getByRole('button', { name: 'Load Data' }).click()
+
+  async function browse(file: string) {
+    await button('Browse...').click()
+    await app.chooseFile(join(app.dir, file))
+    await dialog().getByText(file, { exact: true }).waitFor()
+  }
+  async function load() {
+    await button('Load').click()
+    await dialog().waitFor({ state: 'detached' })
+  }
+
+  /** Keeps the window's next request to a route back until the result is called. */
+  async function hold(route: string) {
+    let release = () => {}
+    const released = new Promise<void>((resolve) => {
+      release = resolve
+    })
+    await app.page.route(`**${route}`, (request) => released.then(() => request.continue()), { times: 1 })
+    return async () => {
+      const answer = app.page.waitForResponse(`**${route}`)
+      release()
+      await (await answer).finished()
+    }
+  }
+
+  test('previews, trims and loads a file; console, tab and R agree', async () => {
+    await open()
+    expect(await button('Load').isDisabled()).toBe(true)
+    await browse('2020 trees.csv')
+    expect(await dialog().getByLabel('Variable name').inputValue()).toBe('data_2020_trees')
+    await dialog().getByLabel('NA strings').fill('NA, N/A')
+    await button('Preview Columns').click()
+    await row('note').getByRole('button', { name: 'Exclude column' }).click()
+    await row('zip').getByLabel('Type').selectOption('character')
+    await button('Add Column').click()
+    await button('Load').click()
+    expect(await dialog().getByRole('alert').textContent()).toBe('All added columns must have a name')
+
+    await dialog().getByPlaceholder('column name').fill('size')
+    await dialog().getByPlaceholder('e.g. col1 + col2').click()
+    const { keyboard } = app.page
+    await keyboard.type('lo')
+    await keyboard.press('Escape')
+    await keyboard.type('g')
+    await keyboard.press('Enter')
+    await keyboard.type('(hei')
+    await keyboard.press('Tab')
+    await keyboard.type(')')
+    await load()
+
+    const x = 'data_2020_trees'
+    expect((await entriesOf(app, 'input')).at(-1)?.split('\n')).toEqual([
+      `> ${x} <- read.csv("${app.dir}/2020 trees.csv", header = TRUE, skip = 0, sep = ",", encoding = "UTF-8", na.strings = c("NA", "N/A"), colClasses = c("zip" = "character"), stringsAsFactors = FALSE)`,
+      `${x} <- ${x}[, !names(${x}) %in% c("note"), drop = FALSE]`,
+      `${x}$zip <- as.character(${x}$zip)`,
+      `${x}$size <- with(${x}, log(height))`,
+    ])
+    await expect
+      .poll(() => grid.headers())
+      .toEqual(['species character', 'height integer', 'zip character', 'size numeric'])
+    await expect.poll(() => grid.column(3)).toEqual(['02134', '10001'])
+    expect(await app.r(`cat(identical(${x}$size, c(log(20), NA)))`)).toBe('TRUE')
+  })
+
+  test('another file in the same variable shows in the open tab', async () => {
+    const tabs = await tabTitles(app)
+    await open()
+    await dialog().getByLabel('Variable name').fill('data_2020_trees')
+    await browse('next.csv')
+    await load()
+    await expect.poll(() => grid.column(1)).toEqual(['elder'])
+    expect(await tabTitles(app)).toEqual(tabs)
+  })
+
+  test("loads a workbook's second sheet under a name with a blank, after showing R's errors", async () => {
+    await open()
+    await browse('two.ods')
+    const sheet = dialog().getByLabel(/^Sheet/)
+    await sheet.fill('absent')
+    await button('Preview Columns').click()
+    expect(await dialog().getByRole('alert').textContent()).toMatch(/sheet/i)
+    await button('Load').click()
+    await expect.poll(() => button('Load').isEnabled()).toBe(true)
+    expect(await dialog().getByRole('alert').textContent()).toMatch(/sheet/i)
+
+    await sheet.fill('')
+    await button('Preview Columns').click()
+    await row('speed').waitFor()
+    expect(await sheet.inputValue()).toBe('cars')
+    await sheet.selectOption('women')
+    await button('Refresh Columns').click()
+    await row('weight').waitFor()
+    await dialog().getByLabel('Variable name').fill('my data')
+    await app.page.keyboard.press('Enter')
+    await expect.poll(() => grid.headers()).toEqual(['height numeric', 'weight numeric'])
+    expect(await tabTitles(app)).toContainEqual(expect.stringMatching(/^my data \[/))
+  })
+
+  test('"Load file…" loads the second layer of a GeoPackage, reprojected', async () => {
+    const databases = new PanelDriver(app, 'Databases')
+    await databases.show()
+    await databases.button('Choose…').click()
+    await app.chooseFile(app.dir)
+    await databases.choose('two.gpkg', 'Load file…')
+    await dialog().getByLabel('Layer', { exact: true }).fill('towns')
+    await dialog().getByLabel('CRS override').fill('3857')
+    await button('Preview Columns').click()
+    await row('geom').getByText('geometry').waitFor()
+    expect(await row('AREA').count()).toBe(0)
+    await load()
+    await expect.poll(() => grid.column(1)).toEqual(['Bern', 'Chur'])
+    expect(await tabTitles(app)).toContain('two [sf]')
+    expect(await app.r('cat(round(sf::st_coordinates(two)[1]))')).toBe('823764')
+  })
+
+  test('a GeoTIFF has no preview and opens no tab', async () => {
+    const tabs = await tabTitles(app)
+    await open()
+    await browse('elev.tif')
+    expect(await button('Preview Columns').count()).toBe(0)
+    await load()
+    expect(await app.r('cat(class(elev))')).toBe('SpatRaster')
+    expect(await tabTitles(app)).toEqual(tabs)
+  })
+
+  test('a late preview is dropped, and a late load leaves the next opening alone', async () => {
+    await open()
+    await browse('mtcars.csv')
+    const answerPreview = await hold('/data/preview')
+    await button('Preview Columns').click()
+    await browse('cars.tsv')
+    await button('Preview Columns').click()
+    await row('speed').waitFor()
+    await answerPreview()
+
+    const answerLoad = await hold('/r/execute')
+    await button('Load').click()
+    expect(await row('mpg').count()).toBe(0)
+    await button('Cancel').click()
+    await open()
+    await answerLoad()
+    await app.page.getByText('mtcars [data.frame]').waitFor()
+    await dialog().getByText('No file selected').waitFor()
+    await button('Cancel').click()
+  })
+})

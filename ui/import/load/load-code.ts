@@ -1,0 +1,65 @@
+/** The script that reads a file and then drops, converts, fills and adds columns. */
+import type { ColumnType } from '@/core/column-types'
+import { rName, rStr } from '@/core/r/code'
+import { conversion } from '@/core/r/conversion'
+import { FORMATS, type LoadFormat, type LoadOptions } from './formats'
+
+export type LoadColumn = {
+  name: string
+  type: ColumnType
+  /** As the preview reported it. */
+  originalType: ColumnType
+  formula: string
+  include: boolean
+  isGeometry: boolean
+}
+
+export type AddedColumn = { id: string; name: string; type: ColumnType; formula: string }
+
+export type LoadRequest = {
+  varName: string
+  filePath: string
+  format: LoadFormat
+  options: LoadOptions
+  /** Empty without a preview. */
+  columns: readonly LoadColumn[]
+  newColumns: readonly AddedColumn[]
+}
+
+function reprojection(x: string, format: LoadFormat, crs: string): string[] {
+  const isCode = /^\d+$/.test(crs)
+  const { kind } = FORMATS[format]
+  if (crs && kind === 'spatial') return [`${x} <- sf::st_transform(${x}, ${isCode ? crs : rStr(crs)})`]
+  if (crs && kind === 'raster') return [`${x} <- terra::project(${x}, ${rStr(isCode ? `EPSG:${crs}` : crs)})`]
+  return []
+}
+
+export function buildLoadCode({ varName, filePath, format, options, columns, newColumns }: LoadRequest): string {
+  const x = rName(varName)
+  const column = (name: string) => `${x}$${rName(name)}`
+  const computed = (formula: string) => formula.trim() && `with(${x}, ${formula.trim()})`
+
+  const excluded = columns.filter(({ include }) => !include).map(({ name }) => rStr(name))
+  const kept = columns.filter(({ include }) => include)
+  const cast = kept.filter(({ isGeometry, type, originalType }) => !isGeometry && type !== originalType)
+  // Read as a number first, "02134" would have lost its zero.
+  const textColumns = cast.filter(({ type }) => type === 'character').map(({ name }) => name)
+
+  return [
+    `${x} <- ${FORMATS[format].read(rStr(filePath.replaceAll('\\', '/')), options, textColumns)}`,
+    ...reprojection(x, format, options.crsOverride.trim()),
+    ...(excluded.length > 0 ? [`${x} <- ${x}[, !names(${x}) %in% c(${excluded.join(', ')}), drop = FALSE]`] : []),
+    ...cast.map(({ name, type, originalType }) => {
+      return `${column(name)} <- ${conversion(column(name), { type: originalType }, type)}`
+    }),
+    ...kept
+      .filter(({ formula }) => formula.trim())
+      .map(({ name, formula }) => `${column(name)} <- ${computed(formula)}`),
+    ...newColumns
+      .filter(({ name }) => name.trim())
+      .map(
+        ({ name, type, formula }) =>
+          `${column(name.trim())} <- ${computed(formula) || `rep(as.${type}(NA), nrow(${x}))`}`,
+      ),
+  ].join('\n')
+}

@@ -1,0 +1,121 @@
+/** The state of one opening of the dialog, and what the user can do with it. */
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { rClient } from '@/core/r/client'
+import { errorMessage } from '@/core/r/errors'
+import { consoleError, runCode } from '@/core/r/run'
+import { openResult } from '../run-import'
+import { useIsOpen } from '../use-close'
+import { detectFormat, FORMATS, type LoadFormat, type LoadOptions, varNameFromPath } from './formats'
+import { type AddedColumn, buildLoadCode, type LoadColumn } from './load-code'
+import { loadColumn, previewRequest } from './preview'
+
+export const CUSTOM_DELIMITER = 'custom'
+
+export type LoadForm = Omit<LoadOptions, 'delimiter'> & {
+  filePath: string | null
+  format: LoadFormat
+  varName: string
+  delimiterPreset: string
+  customDelimiter: string
+  availableSheets: readonly string[]
+  /** Null until a preview has filled them. */
+  columns: readonly LoadColumn[] | null
+  newColumns: readonly AddedColumn[]
+  previewing: boolean
+  loading: boolean
+  error: string | null
+}
+
+export type FormProps = { form: LoadForm; change(patch: Partial<LoadForm>): void }
+
+const UNPREVIEWED = { columns: null, newColumns: [], previewing: false }
+
+const INITIAL: LoadForm = {
+  ...UNPREVIEWED,
+  filePath: null,
+  format: 'csv',
+  varName: '',
+  delimiterPreset: ',',
+  customDelimiter: '',
+  hasHeader: true,
+  skipRows: 0,
+  encoding: 'UTF-8',
+  naStrings: 'NA',
+  sheet: '',
+  availableSheets: [],
+  crsOverride: '',
+  layerName: '',
+  loading: false,
+  error: null,
+}
+
+function optionsOf(form: LoadForm): LoadOptions {
+  return { ...form, delimiter: form.delimiterPreset === CUSTOM_DELIMITER ? form.customDelimiter : form.delimiterPreset }
+}
+
+export function useLoadForm(initialFilePath: string | null | undefined, onClose: () => void) {
+  const [form, setForm] = useState(INITIAL)
+  const change = (patch: Partial<LoadForm>) => setForm((form) => ({ ...form, ...patch }))
+  const isOpen = useIsOpen()
+  /** Counts the choices of file and format: a preview of an earlier one is dropped. */
+  const choices = useRef(0)
+
+  const takeFile = useCallback((filePath: string, { keepsName = false } = {}) => {
+    choices.current++
+    const file = { filePath, format: detectFormat(filePath), sheet: '', availableSheets: [], error: null }
+    setForm((form) => {
+      const varName = (keepsName && form.varName) || varNameFromPath(filePath)
+      return { ...form, ...UNPREVIEWED, ...file, varName }
+    })
+  }, [])
+
+  useEffect(() => {
+    if (initialFilePath) takeFile(initialFilePath)
+  }, [initialFilePath, takeFile])
+
+  async function browse() {
+    const path = await globalThis.desktopBridge?.dialog.openDataFile()
+    if (path) takeFile(path, { keepsName: true })
+  }
+
+  function chooseFormat(format: LoadFormat) {
+    choices.current++
+    change({ ...UNPREVIEWED, format })
+  }
+
+  async function preview() {
+    if (form.filePath === null) return
+    const choice = choices.current
+    change({ previewing: true, error: null })
+    const reply = await rClient
+      .previewData(previewRequest(form.filePath, form.format, optionsOf(form)))
+      .catch((failure) => ({ success: false as const, error: errorMessage(failure) }))
+    if (choice !== choices.current) return
+    if (!reply.success) return change({ previewing: false, error: reply.error || 'Preview failed' })
+    const { columns, sheet_names: availableSheets } = reply.result
+    const [firstSheet] = availableSheets
+    change({ previewing: false, columns: columns.map(loadColumn) })
+    if (firstSheet !== undefined) setForm((form) => ({ ...form, availableSheets, sheet: form.sheet || firstSheet }))
+  }
+
+  async function load() {
+    const { filePath, format, newColumns } = form
+    const varName = form.varName.trim()
+    const columns = form.columns ?? []
+    if (filePath === null) return change({ error: 'Please select a file' })
+    if (varName === '') return change({ error: 'Variable name is required' })
+    if (newColumns.some(({ name }) => !name.trim())) return change({ error: 'All added columns must have a name' })
+
+    change({ loading: true, error: null })
+    const code = buildLoadCode({ varName, filePath, format, options: optionsOf(form), columns, newColumns })
+    const result = await runCode(code, { reportError: false })
+    if (!result.success) return isOpen() ? change({ loading: false, error: result.error }) : consoleError(result.error)
+
+    const { kind } = FORMATS[format]
+    const isSpatial = kind === 'spatial' || columns.some(({ isGeometry }) => isGeometry)
+    if (kind !== 'raster') openResult({ name: varName, isSpatial })
+    if (isOpen()) onClose()
+  }
+
+  return { form, change, browse, chooseFormat, preview, load }
+}
