@@ -8,7 +8,9 @@ import { median, report, timeOf } from './figure'
 
 let app: App
 beforeAll(async () => {
-  app = await launchApp()
+  // Every line of output is searched for the stored keys.
+  const keys = Object.fromEntries(Array.from({ length: 12 }, (_, n) => [`service${n}`, crypto.randomUUID()]))
+  app = await launchApp({ userDataFiles: { 'api-keys.json': keys } })
   await app.page.locator('.monaco-editor').waitFor()
 })
 afterAll(() => app?.close())

@@ -1,10 +1,11 @@
 import { type ComponentType, useEffect } from 'react'
 import { SegmentedControl } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
-import { Placeholder } from '@/core/components/Placeholder'
 import { useApiKeysStore } from '@/core/stores/api-keys'
 import { useClose } from '../use-close'
 import { WebApisTab } from '../web/WebApisTab'
+import { BrowsePane } from './BrowsePane'
+import { ManualPane } from './ManualPane'
 import { type Mode, useConnectorStore } from './store'
 
 const MODES: readonly { value: Mode; label: string }[] = [
@@ -15,9 +16,9 @@ const MODES: readonly { value: Mode; label: string }[] = [
 
 /** Each fills a column of fixed height: it scrolls by itself and brings its own footer. */
 const PANES: Record<Mode, ComponentType<{ onClose(): void }>> = {
-  browse: () => <Placeholder title="Browse Sources" />,
+  browse: BrowsePane,
   webapis: WebApisTab,
-  manual: () => <Placeholder title="Manual" />,
+  manual: ManualPane,
 }
 
 export default function Connector({ onClose }: { onClose(): void }) {
@@ -27,6 +28,7 @@ export default function Connector({ onClose }: { onClose(): void }) {
 
   useEffect(() => {
     void useApiKeysStore.getState().init()
+    useConnectorStore.setState({ error: null })
   }, [])
 
   return (
