@@ -20,6 +20,12 @@ const literal = (text: string) => element('Literal', escapeXml(text))
 
 const compare: Dialect['compare'] = (field, comparison, value) => element(COMPARISONS[comparison], field + value)
 
+const contains: Dialect['contains'] = (field, text) => {
+  // MapServer fails on a pattern with an apostrophe, unless it may ignore case.
+  const attributes = ` wildCard="%" singleChar="_" escapeChar="!"${text.includes("'") ? ' matchCase="false"' : ''}`
+  return element('PropertyIsLike', field + literal(`%${text.replaceAll('!', '!!')}%`), attributes)
+}
+
 /** `And` and `Or` want at least two operands. */
 const join = (name: string, operands: string[]) =>
   operands.length > 1 ? element(name, operands.join('')) : operands.join('')
@@ -39,12 +45,7 @@ export function filterEncoding(version: string): Dialect {
       ),
     between: (field, low, high) =>
       element('PropertyIsBetween', field + element('LowerBoundary', low) + element('UpperBoundary', high)),
-    contains: (field, text) =>
-      element(
-        'PropertyIsLike',
-        field + literal(`%${text.replaceAll('!', '!!')}%`),
-        ' wildCard="%" singleChar="_" escapeChar="!"',
-      ),
+    contains,
     all: (conditions) => element('Filter', join('And', conditions), ` xmlns="${namespace}"`),
   }
 }
