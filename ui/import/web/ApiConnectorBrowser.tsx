@@ -53,7 +53,7 @@ export function ApiConnectorBrowser({ provider, onClose }: { provider: ApiProvid
 
   return (
     <>
-      <div className="min-h-0 flex-1 overflow-y-auto">
+      <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
         <div className="flex flex-col gap-2 px-4 py-3">
           <p className="text-soft">{provider.description}</p>
           <ServerPicker
