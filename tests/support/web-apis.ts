@@ -27,6 +27,23 @@ export function webApis(app: App) {
     return rows.map((cells) => Object.fromEntries(cells.map((cell, i) => [names[i], cell])))
   }
 
+  /** By an outside origin, the stand-in that answers in its place. */
+  const standIns: Record<string, string> = {}
+
+  /** A browser opens on a built-in server, which no test may ask. */
+  const cutOffOutside = () =>
+    app.page.evaluate((standIns) => {
+      const { stream } = desktopBridge.ai
+      desktopBridge.ai.stream = (request, handlers) => {
+        const url = request.url.replace(/^https:\/\/[^/]*/, (origin) => standIns[origin] ?? 'http://127.0.0.1:1')
+        return stream({ ...request, url }, handlers)
+      }
+    }, standIns)
+
+  async function close() {
+    if (await dialog().isVisible()) await button('Close').click()
+  }
+
   async function tryServer(url: string, name = '') {
     if (!(await dialog().getByLabel('Base URL').isVisible())) await button('Add server').click()
     await dialog().getByLabel('Server name').fill(name)
@@ -41,11 +58,14 @@ export function webApis(app: App) {
     pick,
     previewRows,
     tryServer,
+    close,
+    standIns,
     code: () => dialog().getByLabel('Generated R code').innerText(),
 
     /** Opens the dialog afresh on a provider's chip. */
     async open(provider: string) {
-      if (await dialog().isVisible()) await button('Close').click()
+      await close()
+      await cutOffOutside()
       await app.page.getByRole('button', { name: 'Data Connector' }).click()
       await button('Web APIs').click()
       await button(provider, dialog().getByRole('navigation')).click()

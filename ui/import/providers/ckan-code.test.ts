@@ -1,0 +1,64 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import { expect, test } from 'vitest'
+import { ZipFile } from 'yazl'
+import { rStr } from '@/core/r/code'
+import { runR } from '../../../tests/support/r'
+import { serve } from '../../../tests/support/web-server'
+import { loadsNothing } from '../run-import'
+import { buildCkanResourceDownloadCode, rRaw } from './ckan-code'
+
+const R_TIME_LIMIT = 120_000
+
+const codeOf = (url: string, format = '') =>
+  buildCkanResourceDownloadCode({ id: 'r', name: 'r', url, format, datastoreActive: false }, 'my data')
+
+function zip(files: Record<string, Buffer>): Promise<Buffer> {
+  const archive = new ZipFile()
+  for (const [name, content] of Object.entries(files)) archive.addBuffer(content, name)
+  archive.end()
+  return buffer(archive.outputStream)
+}
+
+test('R reads every raw string back', { timeout: R_TIME_LIMIT }, async () => {
+  const texts = ['a)"b', 'a)"b)-"c', 'ends)', ')")-', '\\n é', 'a\r\nb']
+  const output = await runR(`cat(jsonlite::toJSON(c(${texts.map(rRaw).join(', ')})))`)
+  expect(JSON.parse(output)).toEqual(texts)
+})
+
+test('files are read by their extension or their format', { timeout: R_TIME_LIMIT }, async () => {
+  const [shapes = '', workbook = ''] = (
+    await runR('cat(system.file("shape", package = "sf"), readxl::readxl_example("clippy.xlsx"), sep = "\\n")')
+  ).split('\n')
+  const parts = ['shp', 'shx', 'dbf'].map((part) => [`in/nc.${part}`, readFileSync(join(shapes, `nc.${part}`))])
+  // The library refuses to write such a name.
+  const harmless = (await zip({ 'xx/evil.shp': Buffer.from('x') })).toString('latin1')
+  const files: [path: string, format: string, content: string | Buffer, result: string][] = [
+    ['/a.CSV?v=1.2', '', 'a,b\n1,2\n', '1 2'],
+    ['/v1.0/tabs', 'TSV', 'a\tb\tc\n1\t2\t3\n', '1 3'],
+    ['/a.json', '', '[{"a":1},{"a":2}]', '2 1'],
+    ['/a.geojson', '', '{"type":"Point","coordinates":[1,2]}', '1 1'],
+    ['/sheet', 'XLSX', readFileSync(workbook), '4 2'],
+    ['/shapes', 'SHP', await zip(Object.fromEntries(parts)), '100 15'],
+    ['/texts.zip', '', await zip({ 'a.txt': Buffer.from('x') }), 'holds no shapefile'],
+    ['/evil.zip', '', Buffer.from(harmless.replaceAll('xx/evil', '../evil'), 'latin1'), 'outside its folder'],
+  ]
+  const url = await serve((request, response) => response.end(files.find(([path]) => path === request.url)?.[2]))
+  const codes = files.map(([path, format]) => rStr(codeOf(url + path, format)))
+  const output = await runR(`for (code in c(${codes.join(', ')})) {
+    result <- tryCatch({ capture.output(eval(parse(text = code))); dim(\`my data\`) }, error = conditionMessage)
+    cat(result, "\\n")
+  }
+  stopifnot(!file.exists(file.path(tempdir(), "evil.shp")))`)
+  expect(output.trim().split('\n')).toEqual(files.map(([, , , result]) => expect.stringContaining(result)))
+})
+
+test.each([
+  ['', 'CSV'],
+  ['/etc/passwd', 'CSV'],
+  ['file:///etc/passwd', 'CSV'],
+  ['https://example.org/a\nstop()', 'PDF\nstop()'],
+])('%j gives only comments', (url, format) => {
+  expect(loadsNothing(codeOf(url, format))).toBe(true)
+})
