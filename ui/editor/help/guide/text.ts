@@ -273,6 +273,20 @@ Choose Kaggle among the sources, then:
 3. Choose the file you want.
 4. Load it into R.
 
+# Web services
+
+**Web APIs** browses open-data portals, map servers, image services and statistical services.
+
+1. Choose the kind of service, then a server. **Add server** keeps one of your own in the list.
+2. Work down the pickers to the dataset or layer you want.
+3. For a table or a layer, add filters and press **Run preview** to see its first rows. For a raster, choose an extent
+and a resolution.
+4. Name the variable and press **Load**. A table opens in a tab, a raster on the map.
+
+A row must match all filters, and a date stands for its whole day. The **Row limit** is the most rows that are imported;
+for SDMX it counts the latest observations of each series, and Macrostrat always sends all it finds. When a server stops
+short of the limit although more rows may match, the console warns you.
+
 # Tips
 
 - Treat the key like a password: never put it into a script.
