@@ -26,10 +26,13 @@ handle_selection_query <- function(body) {
     x <- dplyr::collect(x)
     # The grid shows a database table in the order of its key.
     if ("_tvik_rowid" %in% names(x)) x <- x[order(x[["_tvik_rowid"]]), ]
+    # With their keys, no two rows would be duplicates.
+    x[["_tvik_rowid"]] <- NULL
   }
   .expect_kind(is.data.frame(x), x, "a data frame")
   if (inherits(x, "sf")) loadNamespace("sf")
-  x
+  # "Top 5" means five rows, not five of each group.
+  if (inherits(x, c("grouped_df", "rowwise_df"))) dplyr::ungroup(x) else x
 }
 
 .with_row_numbers <- function(frame) {
