@@ -39,3 +39,19 @@ export function unregisterDataViewerCellUpdate(accessPath: string, envName: stri
 export function triggerDataViewerCellUpdate(accessPath: string, envName: string, updates: readonly CellUpdate[]) {
   if (updates.length > 0) cellUpdaters.get(key(accessPath, envName))?.(updates)
 }
+
+/** Whether these rows of an object are in R what its grid showed. */
+export type RowCheck = (rows: readonly number[]) => Promise<boolean>
+
+const rowChecks = new Map<string, RowCheck>()
+
+/** Null takes the check back. */
+export function registerDataViewerRowCheck(accessPath: string, envName: string, check: RowCheck | null) {
+  if (check) rowChecks.set(key(accessPath, envName), check)
+  else rowChecks.delete(key(accessPath, envName))
+}
+
+/** True also where no grid has shown the object. */
+export async function dataViewerHoldsRows(accessPath: string, envName: string, rows: readonly number[]) {
+  return (await rowChecks.get(key(accessPath, envName))?.(rows)) ?? true
+}

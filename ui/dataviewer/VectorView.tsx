@@ -1,5 +1,6 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { rClient } from '@/core/r/client'
+import { registerDataViewerRefresh, unregisterDataViewerRefresh } from '@/core/refresh-registry'
 import { AddColumnDialog } from './add-column/AddColumnDialog'
 import { vectorCellCode } from './code/cell-code'
 import { Grid } from './grid/Grid'
@@ -40,6 +41,12 @@ export function VectorView({ object, onClassChange }: { object: ViewedObject; on
         rows: [row],
       }),
   })
+
+  const { accessPath, envName } = object
+  useEffect(() => {
+    registerDataViewerRefresh(accessPath, envName, () => void sheet.refresh())
+    return () => unregisterDataViewerRefresh(accessPath, envName)
+  }, [sheet, accessPath, envName])
 
   async function convert(code: string, newClass: string) {
     if (await runEdit(object, sheet, () => code)) onClassChange(newClass)

@@ -60,6 +60,14 @@ function remember(sheet: Sheet, { rows = [], freeName }: Premises): () => Promis
   }
 }
 
+/** For those who use selected rows elsewhere. A sheet that is found outdated is reloaded. */
+export async function rowsAsSeen(sheet: Sheet, rows: readonly number[]): Promise<boolean> {
+  // A sheet that has just been opened has shown nothing yet.
+  if (sheet.state.chunks.size === 0 || (await remember(sheet, { rows })())) return true
+  sheet.outdate()
+  return false
+}
+
 /** Makes the change, after all earlier ones, if the object is still as the sheet shows it; else reloads the sheet. */
 export async function ifAsSeen(
   object: ViewedObject,

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import {
   registerDataViewerCellUpdate,
   registerDataViewerRefresh,
+  registerDataViewerRowCheck,
   unregisterDataViewerCellUpdate,
   unregisterDataViewerRefresh,
 } from '@/core/refresh-registry'
@@ -10,6 +11,7 @@ import { useSelectionStore } from '@/map/model/selection-store'
 import { estimateColWidth } from '../grid/geometry'
 import type { Sheet, WidthRule } from '../grid/sheet'
 import { useSheet } from '../grid/use-sheet'
+import { rowsAsSeen } from '../run-edit'
 import type { ViewedObject } from '../viewed-object'
 import { findTvikProxy, sourceOf } from './source'
 
@@ -36,6 +38,16 @@ export function useTable(object: ViewedObject) {
     return () => {
       unregisterDataViewerRefresh(accessPath, envName)
       unregisterDataViewerCellUpdate(accessPath, envName)
+    }
+  }, [sheet, accessPath, envName])
+
+  useEffect(() => {
+    registerDataViewerRowCheck(accessPath, envName, (rows) => rowsAsSeen(sheet, rows))
+    return () => {
+      // A selection outlives its tab being in front, and the sheet still knows what was selected.
+      const left = useSelectionStore.getState().getSelection(accessPath, envName)
+      const check = async (rows: readonly number[]) => rows !== left || rowsAsSeen(sheet, rows)
+      registerDataViewerRowCheck(accessPath, envName, left.length > 0 ? check : null)
     }
   }, [sheet, accessPath, envName])
 
