@@ -1,10 +1,10 @@
 import { type Column, type ColumnType, isFactorColumn, isGeomColumn, isSfColumn } from '../column-types'
 
 // as.Date() alone reads "25/12/2021" as a day of the year 25.
-const AS_DATE = String.raw`(function(x) {
+const asDated = (type: 'Date' | 'POSIXct') => String.raw`(function(x) {
   odd <- if (is.character(x) || is.factor(x)) grep("^\\s*([0-9]{4}[-/]|$)", x[!is.na(x)], value = TRUE, invert = TRUE)
   if (length(odd) > 0) stop('"', odd[1], '" is not a date with a four-digit year first, like 2021-12-25', call. = FALSE)
-  as.Date(x)
+  as.${type}(x)
 })`
 
 /**
@@ -14,7 +14,7 @@ const AS_DATE = String.raw`(function(x) {
 export function conversion(
   column: string,
   { type: from, storage }: Pick<Column, 'type' | 'storage'>,
-  to: ColumnType,
+  to: ColumnType | 'POSIXct',
 ): string {
   if (storage === 'nested') throw new Error(`Cannot convert ${column} to ${to}: it has columns of its own`)
   if (isGeomColumn(from)) {
@@ -24,7 +24,8 @@ export function conversion(
     throw new Error(`Cannot convert a geometry column to ${to}`)
   }
   // Of a time, R would take the day in UTC, not the one that is shown.
-  if (to === 'Date') return from === 'POSIXct' ? `as.Date(format(${column}, "%Y-%m-%d"))` : `${AS_DATE}(${column})`
+  if (to === 'Date' && from === 'POSIXct') return `as.Date(format(${column}, "%Y-%m-%d"))`
+  if (to === 'Date' || to === 'POSIXct') return `${asDated(to)}(${column})`
   // A factor converts to the numbers of its levels, not to the numbers it shows.
   const throughText = isFactorColumn(from) && (to === 'numeric' || to === 'integer')
   return `as.${to}(${throughText ? `as.character(${column})` : column})`
