@@ -162,7 +162,7 @@ describe('the help panel', () => {
     await helpButton('Home').click()
     await helpButton('Learn about Tervik →').click()
     await helpButton('Toolbox').click()
-    expect(await help().getByRole('note').textContent()).toContain('not part of this version')
+    await help().getByRole('heading', { name: 'Chaining tools' }).waitFor()
     await helpButton('Back').click()
     await helpButton('R Console').click()
     await help().getByText('Tervik — R Console').waitFor()

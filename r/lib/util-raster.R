@@ -170,3 +170,14 @@
   bounds <- pmin(pmax(turns, -1), 1) * .WEB_MERCATOR_ORIGIN
   if (all(bounds[1:2] < bounds[3:4])) bounds
 }
+
+# For generated code: `x`, a SpatVector or SpatRaster, in the CRS of `raster`. Given two systems, terra answers with NA
+# or not at all. A raster is not warped in passing: that takes a method and a grid, which are the user's to choose.
+tervik_match_crs <- function(x, raster) {
+  systems <- c(terra::crs(x), terra::crs(raster))
+  if (!all(nzchar(systems))) return(x)
+  grids <- lapply(systems, function(crs) terra::rast(nrows = 1, ncols = 1, crs = crs))
+  if (terra::compareGeom(grids[[1L]], grids[[2L]], ext = FALSE, stopOnError = FALSE)) return(x)
+  if (inherits(x, "SpatRaster")) stop("The second raster has another CRS; reproject it first", call. = FALSE)
+  .tervik_offline(terra::project(x, systems[[2L]]))
+}

@@ -1,11 +1,10 @@
-import { PlaceholderDialog } from '@/core/components/Placeholder'
+import { lazy, Suspense } from 'react'
+import type { QuerySource } from './plan-query'
 
-type SelectionQueryDialogProps = { open: boolean; onClose(): void; accessPath: string; envName: string; cls: string }
+const SelectionQuery = lazy(() => import('./SelectionQuery'))
 
-export function SelectionQueryDialog({ open, onClose }: SelectionQueryDialogProps) {
-  return (
-    <PlaceholderDialog open={open} onClose={onClose} title="Select by Query">
-      It will select rows by their attributes or their location.
-    </PlaceholderDialog>
-  )
+type SelectionQueryDialogProps = QuerySource & { open: boolean; onClose(): void }
+
+export function SelectionQueryDialog({ open, onClose, ...source }: SelectionQueryDialogProps) {
+  return <Suspense>{open && <SelectionQuery source={source} onClose={onClose} />}</Suspense>
 }

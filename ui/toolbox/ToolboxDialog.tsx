@@ -1,11 +1,9 @@
-import { PlaceholderDialog } from '@/core/components/Placeholder'
+import { lazy, Suspense } from 'react'
+
+const Toolbox = lazy(() => import('./Toolbox'))
 
 type ToolboxDialogProps = { open: boolean; onOpenChange(open: boolean): void }
 
 export function ToolboxDialog({ open, onOpenChange }: ToolboxDialogProps) {
-  return (
-    <PlaceholderDialog open={open} onClose={() => onOpenChange(false)} title="Toolbox">
-      It will turn table, vector and raster operations into R code.
-    </PlaceholderDialog>
-  )
+  return <Suspense>{open && <Toolbox onClose={() => onOpenChange(false)} />}</Suspense>
 }

@@ -97,7 +97,7 @@ export function CrsSettings() {
     <>
       <Setting
         label="Default calculation CRS (spatial tools)"
-        hint="Buffer, overlay, centroid and simplify tools transform into this CRS, compute (exact curved results via torvel), and transform back. Auto-detect picks the UTM zone from each dataset's centroid; already projected data is used as-is. Tools can override per run."
+        hint="Buffer, overlay, centroid and simplify tools transform into this CRS, compute, and transform back. Auto-detect picks the UTM zone from each dataset's centroid; already projected data is used as-is. Tools can override per run."
       >
         {(id) => (
           <>

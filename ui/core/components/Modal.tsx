@@ -12,7 +12,7 @@ type ModalProps = {
   /** Beside the title, and no part of the dialog's name: a badge, a small button. */
   titleAside?: ReactNode
   /** A quiet line under the title. */
-  subtitle?: string
+  subtitle?: ReactNode
   /** Makes the dialog a form: Enter in a field and a button of type "submit" call this. */
   onSubmit?(): void
   /** Buttons at the lower right, the main one last. */

@@ -101,7 +101,7 @@ export function Field({ label, stacked, group, className, children }: FieldProps
 
 type SegmentedControlProps<Value> = {
   label: string
-  options: readonly { value: Value; label: ReactNode; disabled?: boolean }[]
+  options: readonly { value: Value; label: ReactNode; title?: string; disabled?: boolean }[]
   /** A value that no option has marks none. */
   value: Value | null
   onChange(value: Value): void
@@ -118,6 +118,7 @@ export function SegmentedControl<Value extends string | number>(props: Segmented
           key={option.value}
           type="button"
           aria-pressed={option.value === value}
+          title={option.title}
           disabled={option.disabled}
           onClick={() => onChange(option.value)}
           className="flex h-5.5 flex-auto items-center justify-center gap-1.5 whitespace-nowrap rounded px-2 font-medium text-muted text-xs transition-colors hover:text-fg disabled:pointer-events-none disabled:opacity-50 aria-pressed:bg-press aria-pressed:text-fg"

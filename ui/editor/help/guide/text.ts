@@ -204,27 +204,31 @@ Ask in your own words, as you would ask a colleague:
 - The chat lasts until you clear it or close Tervik.`,
 
   toolbox: `
-The toolbox holds ready-made spatial tools. Each is a short form: choose your data, fill in a few fields and run it.
+The toolbox holds ready-made tools for tables, vector layers and rasters. Each is a short form: choose your data, fill in
+a few fields and run it.
 
 Open it with the **Toolbox** button in the toolbar.
 
 # Kinds of tools
 
+- **Tables**: filter, sort, join, summarize and reshape; clean up types and text.
 - **Buffer**: everything within 200 metres of a road.
 - **Clip**: only the rivers inside one county.
-- **Dissolve**: districts merged into regions.
+- **Dissolve**: districts merged into one region.
 - **Overlay**: where two layers meet, differ or add up.
-- **Centroid**: one point in the middle of each area.
+- **Rasters**: reproject, mask, calculate, derive slopes, summarize by zone.
 
 # Chaining tools
 
-Add several tools to a **pipeline** and each one works on the result of the one before. Buffer the roads, dissolve the
-buffers and clip them to the city, all in one run.
+Press **Pipe →** and choose the next tool: in a **pipeline** each works on the result of the one before. Filter the
+roads, buffer them and dissolve the buffers, all in one run. Tools with two inputs, such as Clip, and the raster tools
+run on their own.
 
 # Tips
 
 - The tools write **real R code**. You see it in the console and can copy it into a script.
-- Results become new objects in the environment.
+- With rows selected on the map or in the data viewer, a tool uses **only those**, unless you untick that.
+- Results become objects in the environment. Where the output name is the input's own, they replace it.
 - A tool can only use data that is already loaded in R.`,
 
   loaddata: `

@@ -1,0 +1,140 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { create } from 'zustand'
+import { CodeBlock } from '@/core/components/CodeBlock'
+import { Field, Input } from '@/core/components/fields'
+import { rClient } from '@/core/r/client'
+import { echoCode } from '@/core/r/run'
+import { triggerDataViewerRefresh } from '@/core/refresh-registry'
+import { useSelectionStore } from '@/map/model/selection-store'
+import { FieldRow } from './form/FieldRow'
+import { FormFrame, PipeButton, RunButton, type RunState, useRun } from './form/FormFrame'
+import { initValues, type ToolOperation, type ToolValues } from './model'
+import { ALL_SELECTION_TOOLS, SELECTION_CATEGORIES } from './operations/queries'
+import type { PipeStep } from './pipeline'
+import { planQuery, type QuerySource } from './plan-query'
+import { currentSession, useSession } from './session'
+import { ToolDialog } from './ToolDialog'
+
+const CLOSE_AFTER_MS = 800
+
+const useCollapsed = create<{ collapsed: readonly string[] }>(() => ({ collapsed: [] }))
+
+async function selectRows(code: string, { accessPath, envName }: QuerySource): Promise<void> {
+  echoCode(code, { history: false })
+  const reply = await rClient.selectionQuery({ code, sourceName: accessPath, sourceEnv: envName })
+  if (!reply.success) throw new Error(reply.error)
+  useSelectionStore.getState().setSelection(accessPath, envName, reply.rowIndices)
+  // These are R's rows of now, and the grid may still show those from before a sort in the console.
+  triggerDataViewerRefresh(accessPath, envName)
+}
+
+type SelectionToolFormProps = {
+  tool: ToolOperation
+  source: QuerySource
+  steps: readonly PipeStep[]
+  outcome: RunState
+  onPipe(steps: readonly PipeStep[]): void
+  onRun(values: ToolValues): void
+}
+
+function SelectionToolForm({ tool, source, steps, outcome, onPipe, onRun }: SelectionToolFormProps) {
+  const [values, setValues] = useState<ToolValues>(() => ({ ...initValues(tool), ds: source.accessPath }))
+  const session = useSession(() => [source])
+  const plan = planQuery(tool, values, source, steps, session)
+  return (
+    <FormFrame
+      tool={tool}
+      outcome={outcome}
+      preview={
+        <CodeBlock aria-label="Code Preview" className="max-h-40 min-h-15">
+          {plan.code}
+        </CodeBlock>
+      }
+      buttons={
+        <>
+          <PipeButton tooltip="Add this step to the pipeline without running" onClick={() => onPipe(plan.steps)} />
+          <RunButton running={outcome.running} onClick={() => onRun(values)}>
+            Run Selection
+          </RunButton>
+        </>
+      }
+    >
+      {tool.fields.map((field) =>
+        field.id === 'ds' ? (
+          <Field key={field.id} stacked label={field.label}>
+            <Input readOnly tabIndex={-1} className="bg-hover font-mono text-muted" value={source.accessPath} />
+          </Field>
+        ) : (
+          <FieldRow
+            key={field.id}
+            dialect="query"
+            field={field}
+            values={values}
+            columnsOf={() => session.factsOf(source)?.columns}
+            onChange={(text) => setValues((old) => ({ ...old, [field.id]: text }))}
+          />
+        ),
+      )}
+    </FormFrame>
+  )
+}
+
+export default function SelectionQuery({ source, onClose }: { source: QuerySource; onClose(): void }) {
+  const [toolId, setToolId] = useState('sel-filter')
+  const [steps, setSteps] = useState<readonly PipeStep[]>([])
+  const { collapsed } = useCollapsed()
+  const { state, run, clear } = useRun()
+
+  // The timer goes with this dialog, and so can't close the next one.
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    const timer = state.success ? setTimeout(close, CLOSE_AFTER_MS) : undefined
+    return () => clearTimeout(timer)
+  }, [state.success])
+
+  const tool = ALL_SELECTION_TOOLS.find(({ id }) => id === toolId)
+  if (!tool) return null
+
+  const handleRunSelection = (values: ToolValues) =>
+    run(async () => {
+      await selectRows(planQuery(tool, values, source, steps, await currentSession(() => [source])).code, source)
+      setSteps([])
+      return 'Selection applied.'
+    })
+
+  return (
+    <ToolDialog
+      title="Select by Query"
+      subtitle={<span className="font-mono">{source.accessPath}</span>}
+      className="h-[85vh] max-h-170 w-195"
+      onClose={onClose}
+      browser={{
+        categories: SELECTION_CATEGORIES.filter(({ id }) => id !== 'spatial' || /sf/i.test(source.cls)),
+        searchPlaceholder: 'Search…',
+        toolId,
+        onSelect(id) {
+          setToolId(id)
+          clear()
+        },
+        collapsed,
+        onCollapse: (collapsed) => useCollapsed.setState({ collapsed }),
+      }}
+      pipeline={
+        steps.length > 0 ? { start: source.accessPath, steps, current: tool.label, onClear: () => setSteps([]) } : null
+      }
+    >
+      <SelectionToolForm
+        key={toolId}
+        tool={tool}
+        source={source}
+        steps={steps}
+        outcome={state}
+        onRun={handleRunSelection}
+        onPipe={(piped) => {
+          setSteps(piped)
+          clear()
+        }}
+      />
+    </ToolDialog>
+  )
+}

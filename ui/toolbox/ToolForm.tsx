@@ -1,0 +1,130 @@
+import { Fragment, useState } from 'react'
+import { CodeBlock } from '@/core/components/CodeBlock'
+import { CopyButton } from '@/core/components/CopyButton'
+import { Checkbox } from '@/core/components/fields'
+import { FieldRow } from './form/FieldRow'
+import { FormFrame, PipeButton, RunButton, useRun } from './form/FormFrame'
+import { initValues, type ToolField, type ToolOperation } from './model'
+import { predictColumns, type ToolPipeline } from './pipeline'
+import { chosenObjects, codeOf, type FormState, isStoredLayer, type Plan, planTool, withValue } from './plan'
+import { runTool } from './run-tool'
+import type { DatasetSelection } from './selected-rows'
+import { useSession } from './session'
+
+type ToolFormProps = {
+  tool: ToolOperation
+  pipeline: ToolPipeline | null
+  onPipeline(pipeline: ToolPipeline | null): void
+}
+
+const initialForm = (tool: ToolOperation, pipeline: ToolPipeline | null): FormState => ({
+  values: { ...initValues(tool), ...(pipeline && { ds: pipeline.initialDs }) },
+  typedOutput: null,
+  unticked: [],
+})
+
+function SelectedRowsToggle(props: {
+  selection: DatasetSelection
+  checked: boolean
+  onChange(checked: boolean): void
+}) {
+  const { selection, ...toggle } = props
+  const count = `${selection.indices.length} ${selection.total === null ? 'selected' : `of ${selection.total}`}`
+  return (
+    <span className="-mt-1 flex" title="Only the rows selected on the map / in the data viewer are passed to this tool">
+      <Checkbox {...toggle} className="text-accent">
+        Use selected rows only ({count})
+      </Checkbox>
+    </span>
+  )
+}
+
+function CodePreview({ plan: { prelude, body } }: { plan: Plan }) {
+  return (
+    <div className="flex flex-col gap-1">
+      <span className="text-muted">Code Preview</span>
+      <CodeBlock aria-label="Code Preview" className="max-h-40 min-h-15">
+        {/* A block of its own, so that typing doesn't lay a long list of rows out again, nor push the tool out of sight. */}
+        {prelude.map((line, index) => (
+          <span key={index} className="block max-h-13.5 overflow-y-auto will-change-scroll contain-content">
+            {line}
+          </span>
+        ))}
+        <span className="block">{body || <span className="text-muted"># Fill in the fields above</span>}</span>
+      </CodeBlock>
+    </div>
+  )
+}
+
+export function ToolForm({ tool, pipeline, onPipeline }: ToolFormProps) {
+  const [form, setForm] = useState(() => initialForm(tool, pipeline))
+  const [onlyView, setOnlyView] = useState(false)
+  const { state, run } = useRun()
+  const plan = planTool(tool, form, pipeline, useSession(chosenObjects(tool, form.values)))
+  const { piped, refusal } = plan
+  const inputOf = (id: string) => plan.inputs.find(({ field }) => field === id)
+  const columnsOf = (id: string) => predictColumns(pipeline?.steps ?? [], inputOf(id)?.meta.columns ?? [])
+
+  async function runForm() {
+    if (!(await runTool(tool, form, pipeline, onlyView))) return undefined
+    if (pipeline) onPipeline(null)
+    return `${pipeline ? 'Pipeline done' : 'Done'} — opened in Data Viewer`
+  }
+
+  function row(field: ToolField) {
+    const { id, type } = field
+    const input = inputOf(id)
+    const tick = (on: boolean) =>
+      setForm({ ...form, unticked: on ? form.unticked.filter((one) => one !== id) : [...form.unticked, id] })
+    return (
+      <Fragment key={id}>
+        {!(pipeline && (type === 'dataset' || type === 'output-name')) && (
+          <FieldRow
+            dialect="toolbox"
+            field={field}
+            values={{ ...form.values, out: plan.output }}
+            columnsOf={columnsOf}
+            onChange={(text) => setForm((old) => withValue(tool, old, id, text))}
+          />
+        )}
+        {input?.selection && field.visibleWhen?.(form.values) !== false && (
+          <SelectedRowsToggle selection={input.selection} checked={Boolean(input.rows)} onChange={tick} />
+        )}
+      </Fragment>
+    )
+  }
+
+  const viewToggle = plan.inputs.some(({ listed }) => isStoredLayer(listed)) && (
+    <span
+      className="flex flex-none"
+      title="Pre-filter the connected spatial dataset by the current map view before running"
+    >
+      <Checkbox checked={onlyView} onChange={setOnlyView}>
+        Use only current view
+      </Checkbox>
+    </span>
+  )
+  return (
+    <FormFrame
+      tool={tool}
+      preview={<CodePreview plan={plan} />}
+      outcome={refusal ? { error: refusal } : state}
+      aside={viewToggle}
+      buttons={
+        <>
+          <CopyButton text={codeOf(plan)}>Copy Code</CopyButton>
+          <PipeButton
+            tooltip="Pipe this output into the next tool"
+            disabled={!piped}
+            onClick={() => piped && onPipeline(piped)}
+          />
+          <RunButton running={state.running} disabled={!plan.body} onClick={() => run(runForm)}>
+            Run
+          </RunButton>
+        </>
+      }
+    >
+      {tool.fields.map(row)}
+    </FormFrame>
+  )
+}

@@ -1,0 +1,120 @@
+/** Row conditions and sort columns: their records, which fields hold as JSON text, and their R code. */
+import { isFactorColumn } from '@/core/column-types'
+import type { ColumnDescriptor } from '@/core/pickers/columns'
+import { rName, rStr } from '@/core/r/code'
+import { cols, rVal } from './operations/r-text'
+
+export type FilterCondition = {
+  col: string
+  op: string
+  rhsType: 'value' | 'column' | 'set' | 'none'
+  rhsCol: string
+  rhsVal: string
+  /** How it joins the conditions before it. */
+  joinOp: 'AND' | 'OR'
+}
+export type ArrangeColumn = { col: string; dir: 'asc' | 'desc' }
+
+export const DEFAULT_CONDITION: FilterCondition = {
+  col: '',
+  op: '==',
+  rhsType: 'value',
+  rhsCol: '',
+  rhsVal: '',
+  joinOp: 'AND',
+}
+export const DEFAULT_ARRANGE_COLUMN: ArrangeColumn = { col: '', dir: 'asc' }
+
+/** Text that is no JSON list reads as the empty list. */
+export function readList<Item>(text: string | undefined, blank: Item): Item[] {
+  try {
+    const list: unknown = JSON.parse(text ?? '')
+    return Array.isArray(list) ? list.map((item) => ({ ...blank, ...item })) : []
+  } catch {
+    return []
+  }
+}
+
+type Rhs = 'value-or-column' | 'set' | 'value' | 'none'
+type Operator = { value: string; label: string; group: string; rhs: Rhs }
+
+const group = (name: string, rhs: Rhs, labels: Record<string, string>): Operator[] =>
+  Object.entries(labels).map(([value, label]) => ({ value, label, group: name, rhs }))
+
+const NA_TESTS = ['is.na', '!is.na', 'is.null', '!is.null', 'is.nan', 'is.finite', 'is.infinite']
+
+export const FILTER_OPERATORS: readonly Operator[] = [
+  ...group('Comparison', 'value-or-column', {
+    '==': '== equal to',
+    '!=': '!= not equal to',
+    '>': '> greater than',
+    '>=': '>= greater or equal',
+    '<': '< less than',
+    '<=': '<= less or equal',
+  }),
+  ...group('Membership', 'set', { '%in%': '%in% in set' }),
+  ...group('NA / Special', 'none', Object.fromEntries(NA_TESTS.map((test) => [test, test]))),
+  ...group('String / Pattern', 'value', {
+    grepl: 'grepl (regex)',
+    grepl_i: 'grepl (ignore case)',
+    startsWith: 'startsWith',
+    endsWith: 'endsWith',
+    nchar_gt: 'nchar > (length > N)',
+  }),
+]
+
+const TOOLBOX_ONLY = [...NA_TESTS.slice(2), 'nchar_gt']
+export const QUERY_OPERATORS = FILTER_OPERATORS.filter(({ value }) => !TOOLBOX_ONLY.includes(value))
+
+export const getOpRhs = (op: string): Rhs =>
+  FILTER_OPERATORS.find(({ value }) => value === op)?.rhs ?? 'value-or-column'
+
+/** What was typed or chosen on the right survives into the next operator. */
+export function withOperator(condition: FilterCondition, op: string): FilterCondition {
+  const rhs = getOpRhs(op)
+  const keepsColumn = condition.rhsType === 'column' ? 'column' : 'value'
+  return { ...condition, op, rhsType: rhs === 'value-or-column' ? keepsColumn : rhs }
+}
+
+export function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, type = 'unknown'): string {
+  const column = rName(col)
+  const asText = type === 'character' || type === 'unknown' ? column : `as.character(${column})`
+  // Against text, R would read 01234 as "1234".
+  const holdsText = type === 'character' || isFactorColumn(type)
+  const exact = (text: string) => (holdsText && text !== 'NA' ? rStr(text) : rVal(text))
+
+  if (NA_TESTS.includes(op)) return `${op}(${column})`
+  switch (op) {
+    case 'grepl':
+    case 'grepl_i':
+      return `grepl(${rStr(rhsVal)}, ${column}, ignore.case = ${op === 'grepl' ? 'FALSE' : 'TRUE'})`
+    case 'startsWith':
+    case 'endsWith':
+      return `${op}(${asText}, ${rStr(rhsVal)})`
+    case 'nchar_gt':
+      return `nchar(${asText}) > ${rhsVal || 0}`
+    case '%in%':
+      return `${column} %in% c(${cols(rhsVal).map(exact).join(', ')})`
+  }
+  if (rhsType === 'column') return `${column} ${op} ${rName(rhsCol)}`
+  if (op !== '==' && op !== '!=') return `${column} ${op} ${rVal(rhsVal)}`
+  const value = exact(rhsVal.trim())
+  return value === 'NA' ? `${op === '==' ? '' : '!'}is.na(${column})` : `${column} ${op} ${value}`
+}
+
+/** R's precedence applies: AND binds before OR. */
+export function filterCode(dataset: string, text: string | undefined, columns: readonly ColumnDescriptor[] = []) {
+  const conditions = readList(text, DEFAULT_CONDITION).filter(({ col, op }) => col && op)
+  const tests = conditions.map((one) => buildFilterExpr(one, columns.find(({ name }) => name === one.col)?.type))
+  if (tests.length <= 1) return `dplyr::filter(${dataset}, ${tests[0] ?? 'TRUE'})`
+  if (conditions.slice(1).every(({ joinOp }) => joinOp === 'AND')) {
+    return `dplyr::filter(${[dataset, ...tests].join(',\n  ')})`
+  }
+  const joint = (index: number) => (index === 0 ? '' : ` ${conditions[index]?.joinOp === 'AND' ? '&' : '|'}\n  `)
+  return `dplyr::filter(${dataset}, ${tests.map((test, index) => `${joint(index)}(${test})`).join('')})`
+}
+
+export const sortKeys = (text: string | undefined) =>
+  readList(text, DEFAULT_ARRANGE_COLUMN)
+    .filter(({ col }) => col)
+    .map(({ col, dir }) => (dir === 'desc' ? `dplyr::desc(${rName(col)})` : rName(col)))

@@ -1,0 +1,59 @@
+/** How the values of a form are written into R code. */
+import { rName, rStr } from '@/core/r/code'
+import type { MetaByField, ToolValues } from '../model'
+
+/** The pieces of a comma-separated text. */
+export const cols = (text = '') =>
+  text
+    .split(',')
+    .map((piece) => piece.trim())
+    .filter(Boolean)
+
+export const selectCols = (text?: string) => cols(text).map(rName).join(', ')
+
+export const rStrings = (texts: readonly string[]) => `c(${texts.map(rStr).join(', ')})`
+
+export const isDecimal = (text: string) => /^-?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text)
+
+const CONSTANTS = ['TRUE', 'FALSE', 'NA', 'NULL', 'NaN', 'Inf', '-Inf']
+
+/** A typed value: numbers and R's constants bare, anything else as a string. */
+export function rVal(typed: string): string {
+  const text = typed.trim()
+  return isDecimal(text) || CONSTANTS.includes(text) ? text : rStr(text)
+}
+
+/** A number as typed, or the fallback. */
+export function num(typed: string | undefined, fallback: number): string {
+  const text = typed?.trim() ?? ''
+  return isDecimal(text) ? text : String(fallback)
+}
+
+/** A call without those of its arguments that are empty or false. */
+export const call = (name: string, ...args: (string | false | undefined)[]) =>
+  `${name}(${args.filter(Boolean).join(', ')})`
+
+/** A call with an argument to a line. */
+export const tallCall = (name: string, ...args: string[]) => `${name}(\n  ${args.join(',\n  ')}\n)`
+
+export const localBlock = (...lines: string[]) => `local({\n  ${lines.join('\n  ')}\n})`
+
+/** The R expression for a dataset field. A database table is read into memory, where every tool can work on it. */
+export function dsRef(values: ToolValues, meta: MetaByField, field = 'ds', fallback = 'data'): string {
+  const known = meta[field]
+  if (!known) return values[field] || fallback
+  if (known.materializedAs) return rName(known.materializedAs)
+  return known.isDbTbl ? `dplyr::collect(${known.path})` : known.path
+}
+
+export const maybeLinearize = (expression: string, values: ToolValues) =>
+  values.linearize === 'true' ? `tervik_linearize(${expression})` : expression
+
+export const dsRefL = (values: ToolValues, meta: MetaByField, field: string, fallback: string) =>
+  maybeLinearize(dsRef(values, meta, field, fallback), values)
+
+/** The second table of a join or bind. Two layers would bring two geometries, so it leaves its own behind. */
+export function secondTable(values: ToolValues, meta: MetaByField, first: string, second: string, fallback: string) {
+  const table = dsRef(values, meta, second, fallback)
+  return meta[first]?.cls === 'sf' && meta[second]?.cls === 'sf' ? `sf::st_drop_geometry(${table})` : table
+}

@@ -1,0 +1,38 @@
+/** What the tables of raster operations share. */
+import { rStr } from '@/core/r/code'
+import type { MetaByField, ToolOperation, ToolValues } from '../model'
+import { dataset } from './fields'
+import { dsRef } from './r-text'
+
+export const raster = (id: string, label: string) => dataset(id, label, 'raster')
+export const R_FIELD = raster('r', 'Raster')
+
+export const BASIC_STATS = { mean: 'Mean', sum: 'Sum', min: 'Minimum', max: 'Maximum', median: 'Median' }
+export const STATS_WITH_SD = { ...BASIC_STATS, sd: 'Std. deviation' }
+export const STAT_OPTIONS = { ...BASIC_STATS, modal: 'Majority (modal)', sd: STATS_WITH_SD.sd }
+
+export const funArgument = (values: ToolValues) => `fun = ${rStr(values.fun || 'mean')}`
+
+/** A raster of a project database is used through its own variable. */
+export const rr = (values: ToolValues, meta: MetaByField, field = 'r', fallback = 'raster') =>
+  meta[field]?.path ?? (values[field] || fallback)
+
+export const sfRef = (values: ToolValues, meta: MetaByField, field: string) => dsRef(values, meta, field, 'sf_data')
+
+/** Given two reference systems, terra answers with NA or not at all. */
+export const matched = (input: string, grid: string) => `tervik_match_crs(${input}, ${grid})`
+
+/** The layer of a field, as terra wants it beside the raster of the field "r". */
+export const matchedLayer = (values: ToolValues, meta: MetaByField, field: string) =>
+  matched(`terra::vect(${sfRef(values, meta, field)})`, rr(values, meta))
+
+export function terraCrs(typed: string | undefined): string {
+  const crs = (typed || '4326').trim()
+  return rStr(/^\d+$/.test(crs) ? `EPSG:${crs}` : crs)
+}
+
+/** A name for a variable of a `local` block that doesn't hide the block's input. */
+export const besides = (input: string, name: string) => (name === input ? `.${name}` : name)
+
+export const yielding = (output: ToolOperation['output'], tools: readonly ToolOperation[]) =>
+  tools.map((tool): ToolOperation => ({ ...tool, output }))

@@ -1,0 +1,284 @@
+import { rStr } from '@/core/r/code'
+import type { ToolValues } from '../model'
+import { checkbox, dataset, number, output, select, text, when } from './fields'
+import { call, cols, localBlock, num } from './r-text'
+import {
+  BASIC_STATS,
+  besides,
+  funArgument,
+  matched,
+  matchedLayer,
+  R_FIELD,
+  raster,
+  rr,
+  STAT_OPTIONS,
+  terraCrs,
+  yielding,
+} from './raster-parts'
+
+const METHOD_FIELD = select('method', 'Resampling Method', {
+  bilinear: 'Bilinear (continuous)',
+  near: 'Nearest neighbor (categorical)',
+  cubic: 'Cubic',
+  cubicspline: 'Cubic spline',
+})
+const DEM_FIELD = raster('r', 'Elevation Raster (DEM)')
+const STAT_FIELD = select('fun', 'Statistic', STAT_OPTIONS)
+const windowField = (size: string) => number('w', 'Window Size (odd number of cells)', size, 3, 2)
+
+const BOUNDS = { xmin: 0, xmax: 1, ymin: 0, ymax: 1 }
+const ANGLES = ['slope', 'aspect']
+
+const methodArgument = (values: ToolValues, fallback = 'bilinear') => `method = ${rStr(values.method || fallback)}`
+
+/** Rules of another length than three are left out. */
+function reclassRules(typed = ''): string {
+  const rules = typed.split(';').map((rule) => cols(rule))
+  return (
+    rules
+      .filter((rule) => rule.length === 3)
+      .flat()
+      .join(', ') || '0, 1, 1'
+  )
+}
+
+export const processingOps = yielding('raster', [
+  {
+    id: 'raster-project',
+    label: 'Reproject Raster',
+    description: 'Warp a raster to a different coordinate reference system.',
+    fields: [
+      R_FIELD,
+      text('crs', 'Target CRS (EPSG code or CRS string)', 'e.g. 32610 or EPSG:3857'),
+      METHOD_FIELD,
+      output('_proj', 'r'),
+    ],
+    expression: (v, meta) => call('terra::project', rr(v, meta), terraCrs(v.crs), methodArgument(v)),
+  },
+  {
+    id: 'raster-crop',
+    label: 'Clip (Crop) Raster',
+    description:
+      'Cut a raster down to a polygon layer or a manual extent; masking also blanks cells outside the polygons.',
+    fields: [
+      R_FIELD,
+      select('by', 'Clip By', { vector: 'Vector layer', extent: 'Manual extent' }),
+      when('by', 'vector', dataset('v', 'Clip Layer (sf)', 'sf')),
+      when('by', 'vector', checkbox('mask', 'Mask cells outside the polygons (not just the bounding box)', true)),
+      ...Object.keys(BOUNDS).map((bound) => when('by', 'extent', number(bound, bound))),
+      output('_clip', 'r'),
+    ],
+    expression(v, meta) {
+      if (v.by !== 'extent')
+        return call('terra::crop', rr(v, meta), matchedLayer(v, meta, 'v'), v.mask !== 'false' && 'mask = TRUE')
+      const bounds = Object.entries(BOUNDS).map(([bound, fallback]) => num(v[bound], fallback))
+      return call('terra::crop', rr(v, meta), call('terra::ext', ...bounds))
+    },
+  },
+  {
+    id: 'raster-mask',
+    label: 'Mask Raster',
+    description: 'Set cells to NA where a mask layer (vector or raster) is absent — or present, with Inverse.',
+    fields: [
+      R_FIELD,
+      select('by', 'Mask With', { vector: 'Vector layer', raster: 'Another raster' }),
+      when('by', 'vector', dataset('v', 'Mask Layer (sf)', 'sf')),
+      when('by', 'raster', raster('mr', 'Mask Raster')),
+      checkbox('inverse', 'Inverse (mask where the layer IS present)'),
+      output('_mask', 'r'),
+    ],
+    expression(v, meta) {
+      const mask =
+        v.by === 'raster' ? matched(rr(v, meta, 'mr', 'mask_raster'), rr(v, meta)) : matchedLayer(v, meta, 'v')
+      return call('terra::mask', rr(v, meta), mask, v.inverse === 'true' && 'inverse = TRUE')
+    },
+  },
+  {
+    id: 'raster-resample',
+    label: 'Resample Raster',
+    description: 'Transfer values onto the grid of a template raster, or onto a new cell size.',
+    fields: [
+      R_FIELD,
+      select('by', 'Resample To', { template: 'Template raster grid', res: 'New cell size' }),
+      when('by', 'template', raster('template', 'Template Raster')),
+      when('by', 'res', number('res', 'Cell Size (CRS units)', '', 0)),
+      METHOD_FIELD,
+      output('_resampled', 'r'),
+    ],
+    expression(v, meta) {
+      const r = rr(v, meta)
+      const grid =
+        v.by === 'res'
+          ? `terra::rast(terra::ext(${r}), resolution = ${num(v.res, 100)}, crs = terra::crs(${r}))`
+          : matched(rr(v, meta, 'template', 'template'), r)
+      return call('terra::resample', r, grid, methodArgument(v))
+    },
+  },
+  {
+    id: 'raster-aggregate',
+    label: 'Aggregate (Coarsen)',
+    description: 'Reduce resolution by combining blocks of cells with a statistic.',
+    fields: [R_FIELD, number('fact', 'Factor (cells per block side)', '2', 2, 1), STAT_FIELD, output('_agg', 'r')],
+    expression: (v, meta) =>
+      `terra::aggregate(${rr(v, meta)}, fact = ${num(v.fact, 2)}, ${funArgument(v)}, na.rm = TRUE)`,
+  },
+  {
+    id: 'raster-disagg',
+    label: 'Disaggregate (Refine)',
+    description: 'Increase resolution by splitting each cell into smaller cells.',
+    fields: [
+      R_FIELD,
+      number('fact', 'Factor (subdivisions per cell side)', '2', 2, 1),
+      select('method', 'Method', { near: 'Nearest (duplicate values)', bilinear: 'Bilinear (smooth)' }),
+      output('_disagg', 'r'),
+    ],
+    expression: (v, meta) => `terra::disagg(${rr(v, meta)}, fact = ${num(v.fact, 2)}, ${methodArgument(v, 'near')})`,
+  },
+  {
+    id: 'raster-mosaic',
+    label: 'Merge / Mosaic',
+    description:
+      'Combine two overlapping rasters into one. Merge keeps the first raster’s values in overlaps; Mosaic combines them with a statistic.',
+    fields: [
+      raster('r', 'Raster 1'),
+      raster('r2', 'Raster 2'),
+      select('op', 'Operation', { merge: 'Merge (first wins)', mosaic: 'Mosaic (combine overlaps)' }),
+      when('op', 'mosaic', select('fun', 'Overlap Statistic', BASIC_STATS)),
+      output('_mosaic', 'r'),
+    ],
+    expression(v, meta) {
+      const rasters = [rr(v, meta), matched(rr(v, meta, 'r2', 'raster2'), rr(v, meta))]
+      return v.op === 'mosaic' ? call('terra::mosaic', ...rasters, funArgument(v)) : call('terra::merge', ...rasters)
+    },
+    // There the first raster's NA cells win too.
+    needsNewTerra: ({ op }) => op !== 'mosaic',
+  },
+  {
+    id: 'raster-reclassify',
+    label: 'Reclassify',
+    description:
+      'Map value ranges to new values. Enter one rule per range as "from,to,new", separated by semicolons — e.g. 0,50,1; 50,100,2.',
+    fields: [R_FIELD, text('rules', 'Rules (from,to,new; …)', '0,50,1; 50,100,2; 100,255,3'), output('_reclass', 'r')],
+    expression: (v, meta) =>
+      `terra::classify(${rr(v, meta)}, rcl = matrix(c(${reclassRules(v.rules)}), ncol = 3, byrow = TRUE), include.lowest = TRUE)`,
+  },
+  {
+    id: 'raster-calculator',
+    label: 'Raster Calculator',
+    description:
+      'Evaluate a map-algebra expression. Reference the rasters as A and B, e.g. (A - B) / (A + B) or A * 2 + 10.',
+    fields: [
+      raster('r', 'Raster A'),
+      raster('r2', 'Raster B (optional)'),
+      text('expr', 'Expression', '(A - B) / (A + B)', 'A'),
+      output('_calc', 'r'),
+    ],
+    expression(v, meta) {
+      const rasters = call('list', `A = ${rr(v, meta)}`, v.r2 && `B = ${rr(v, meta, 'r2')}`)
+      return `with(${rasters}, {\n  ${v.expr?.trim() || 'A'}\n})`
+    },
+  },
+  {
+    id: 'raster-focal',
+    label: 'Focal Statistics',
+    description: 'Moving-window statistic over each cell’s neighborhood (smoothing, texture, neighborhood sums).',
+    fields: [R_FIELD, windowField('3'), STAT_FIELD, output('_focal', 'r')],
+    expression: (v, meta) => `terra::focal(${rr(v, meta)}, w = ${num(v.w, 3)}, ${funArgument(v)}, na.rm = TRUE)`,
+  },
+  {
+    id: 'raster-terrain',
+    label: 'Terrain Analysis',
+    description: 'Derive slope, aspect, TPI, TRI, roughness, or flow direction from an elevation raster.',
+    fields: [
+      DEM_FIELD,
+      select('v', 'Measure', {
+        slope: 'Slope',
+        aspect: 'Aspect',
+        TPI: 'Topographic Position Index',
+        TRI: 'Terrain Ruggedness Index',
+        roughness: 'Roughness',
+        flowdir: 'Flow direction',
+      }),
+      when('v', ANGLES, select('unit', 'Units', { degrees: 'Degrees', radians: 'Radians' })),
+      output(({ v }) => `_${(v || 'slope').toLowerCase()}`, 'r'),
+    ],
+    expression(v, meta) {
+      const measure = v.v || 'slope'
+      return call(
+        'terra::terrain',
+        rr(v, meta, 'r', 'dem'),
+        `v = ${rStr(measure)}`,
+        ANGLES.includes(measure) && `unit = ${rStr(v.unit || 'degrees')}`,
+      )
+    },
+  },
+  {
+    id: 'raster-hillshade',
+    label: 'Hillshade',
+    description: 'Shaded relief from an elevation raster and a sun position.',
+    fields: [
+      DEM_FIELD,
+      number('angle', 'Sun Altitude (°)', '45', 0, 5),
+      number('direction', 'Sun Azimuth (°)', '315', 0, 15),
+      output('_hillshade', 'r'),
+    ],
+    expression(v, meta) {
+      const dem = rr(v, meta, 'r', 'dem')
+      const slope = besides(dem, 'slope')
+      return localBlock(
+        `${slope}  <- terra::terrain(${dem}, v = "slope",  unit = "radians")`,
+        `aspect <- terra::terrain(${dem}, v = "aspect", unit = "radians")`,
+        `terra::shade(${slope}, aspect, angle = ${num(v.angle, 45)}, direction = ${num(v.direction, 315)})`,
+      )
+    },
+  },
+  {
+    id: 'raster-distance',
+    label: 'Distance Raster',
+    description: 'Distance from every NA cell to the nearest non-NA cell.',
+    fields: [R_FIELD, output('_dist', 'r')],
+    expression: (v, meta) => `terra::distance(${rr(v, meta)})`,
+  },
+  {
+    id: 'raster-trim',
+    label: 'Trim NA Edges',
+    description: 'Remove outer rows and columns that are entirely NA.',
+    fields: [R_FIELD, output('_trim', 'r')],
+    expression: (v, meta) => `terra::trim(${rr(v, meta)})`,
+  },
+  {
+    id: 'raster-extend',
+    label: 'Extend Extent',
+    description: 'Grow the raster by a number of NA rows/columns on every side.',
+    fields: [R_FIELD, number('cells', 'Cells to Add (each side)', '10', 1, 1), output('_ext', 'r')],
+    expression: (v, meta) => `terra::extend(${rr(v, meta)}, ${num(v.cells, 10)})`,
+  },
+  {
+    id: 'raster-set-nodata',
+    label: 'Set NoData Value',
+    description: 'Convert a specific cell value to NA (e.g. a -9999 fill value).',
+    fields: [R_FIELD, number('value', 'Value to Treat as NoData', '-9999'), output('_na', 'r')],
+    expression: (v, meta) => `terra::classify(${rr(v, meta)}, cbind(${num(v.value, -9999)}, NA))`,
+  },
+  {
+    id: 'raster-rescale',
+    label: 'Rescale / Stretch Values',
+    description: 'Linearly stretch cell values into a new range (per band).',
+    fields: [R_FIELD, number('minv', 'New Minimum', '0'), number('maxv', 'New Maximum', '255'), output('_scaled', 'r')],
+    expression(v, meta) {
+      const [low, high] = [num(v.minv, 0), num(v.maxv, 255)]
+      if (!low.startsWith('-')) return `terra::stretch(${rr(v, meta)}, minv = ${low}, maxv = ${high})`
+      // terra stretches to nothing below zero.
+      const depth = low.slice(1)
+      return `terra::stretch(${rr(v, meta)}, minv = 0, maxv = 1) * (${high} + ${depth}) - ${depth}`
+    },
+  },
+  {
+    id: 'raster-fill-na',
+    label: 'Fill NoData Gaps',
+    description: 'Fill NA cells from the mean of their neighborhood (leaves data cells untouched).',
+    fields: [R_FIELD, windowField('5'), output('_filled', 'r')],
+    expression: (v, meta) =>
+      `terra::focal(${rr(v, meta)}, w = ${num(v.w, 5)}, fun = "mean", na.policy = "only", na.rm = TRUE)`,
+  },
+])

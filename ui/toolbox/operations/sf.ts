@@ -1,0 +1,238 @@
+import { SF_GEOM_TYPES } from '@/core/column-types'
+import { rName, rStr } from '@/core/r/code'
+import type { MetaByField, ToolField, ToolOperation, ToolValues } from '../model'
+import { column, dataset, IN_PLACE, LINEARIZE_FIELD, number, output, select, text, when } from './fields'
+import { CALC_CRS_CUSTOM_FIELD, CALC_CRS_FIELD, resolveCalcCrs, withCalcCrs } from './in-calc-crs'
+import { call, dsRef, dsRefL, isDecimal, rStrings, tallCall } from './r-text'
+
+const LAYER = dataset('ds', 'sf Dataset', 'sf')
+const layers = (first: string, second: string) => [dataset('ds1', first, 'sf'), dataset('ds2', second, 'sf')]
+const CALCULATION: readonly ToolField[] = [LINEARIZE_FIELD, CALC_CRS_FIELD, CALC_CRS_CUSTOM_FIELD]
+
+const layer = (v: ToolValues, meta: MetaByField) => dsRefL(v, meta, 'ds', 'sf_data')
+const pair = (v: ToolValues, meta: MetaByField) =>
+  [dsRefL(v, meta, 'ds1', 'sf1'), dsRefL(v, meta, 'ds2', 'sf2')] as const
+
+const ofOne =
+  (operation: (x: string, values: ToolValues, meta: MetaByField) => string) => (v: ToolValues, meta: MetaByField) =>
+    withCalcCrs(v, [layer(v, meta)], (x) => operation(x, v, meta))
+const ofTwo = (operation: (a: string, b: string) => string) => (v: ToolValues, meta: MetaByField) =>
+  withCalcCrs(v, pair(v, meta), operation)
+
+function crsCode(typed = ''): string {
+  const crs = typed.trim() || '4326'
+  return isDecimal(crs) ? String(Number(crs)) : rStr(typed)
+}
+
+/** A bare number would be read in the CRS's own unit, which may be feet. Only data without a CRS takes no unit. */
+function bufferDistance(values: ToolValues, meta: MetaByField): string {
+  const [distance, unit] = [values.dist || '100', values.units || 'meters']
+  const hasNoUnit = unit === 'meters' && meta.ds?.crs === null && resolveCalcCrs(values).kind === 'none'
+  return hasNoUnit ? distance : `units::set_units(${distance}, ${rStr(unit)})`
+}
+
+const measuring = (measure: 'area' | 'length') => (v: ToolValues, meta: MetaByField) => {
+  const geometry = `.data[[attr(${dsRef(v, meta, 'ds', 'sf_data')}, "sf_column")]]`
+  return `dplyr::mutate(${layer(v, meta)}, ${rName(v.colname || measure)} = as.numeric(sf::st_${measure}(${geometry})))`
+}
+
+/** sf keeps a feature that meets the predicate with any other, and nearly all are disjoint from one of several. */
+export function spatialFilterCode(features: string, others: string, predicate: string, more?: string): string {
+  const against = predicate === 'st_disjoint' ? `sf::st_union(${others})` : others
+  return call('sf::st_filter', features, against, `.predicate = sf::${predicate}`, more)
+}
+
+const PREDICATES = {
+  st_intersects: 'Intersects',
+  st_within: 'Within',
+  st_contains: 'Contains',
+  st_overlaps: 'Overlaps',
+  st_touches: 'Touches',
+  st_crosses: 'Crosses',
+  st_disjoint: 'Disjoint',
+}
+
+export const spatialSfOps: readonly ToolOperation[] = [
+  {
+    id: 'sf-buffer',
+    label: 'Buffer',
+    description:
+      'Create buffer zones around sf geometries, computed in the Calculation CRS (e.g. the local UTM zone). Tick Linearize for curved inputs.',
+    fields: [
+      LAYER,
+      number('dist', 'Distance', '100', 0, 1),
+      select('units', 'Units', { meters: 'Meters', kilometers: 'Kilometers', feet: 'Feet', miles: 'Miles' }),
+      when('linearize', 'true', number('nquadsegs', 'Segments per Quadrant', '30', 1, 1)),
+      ...CALCULATION,
+      output('_buffer'),
+    ],
+    expression: ofOne((x, v, meta) =>
+      call(
+        'sf::st_buffer',
+        x,
+        `dist = ${bufferDistance(v, meta)}`,
+        v.linearize === 'true' && v.nquadsegs && `nQuadSegs = ${v.nquadsegs}`,
+      ),
+    ),
+  },
+  {
+    id: 'sf-intersection',
+    label: 'Intersection',
+    description: 'Return the shared area between two sf layers.',
+    fields: [...layers('sf Dataset 1', 'sf Dataset 2'), ...CALCULATION, output('_intersection', 'ds1')],
+    expression: ofTwo((a, b) => `sf::st_intersection(${a}, ${b})`),
+  },
+  {
+    id: 'sf-union-dissolve',
+    label: 'Union (Dissolve)',
+    description: 'Dissolve all features in an sf layer into a single geometry.',
+    fields: [LAYER, ...CALCULATION, output('_union')],
+    expression: ofOne((x) => `sf::st_union(${x})`),
+  },
+  {
+    id: 'sf-union-merge',
+    label: 'Union (Merge Two Layers)',
+    description: 'Combine two sf layers and dissolve all features.',
+    fields: [...layers('sf Dataset 1', 'sf Dataset 2'), ...CALCULATION, output('_union', 'ds1')],
+    expression: ofTwo((a, b) => `sf::st_union(c(sf::st_geometry(${a}), sf::st_geometry(${b})))`),
+  },
+  {
+    id: 'sf-difference',
+    label: 'Difference',
+    description: 'Return the part of Dataset 1 that falls outside Dataset 2.',
+    fields: [...layers('Target sf Dataset', 'Clip sf Dataset'), ...CALCULATION, output('_diff', 'ds1')],
+    expression: ofTwo((a, b) => `sf::st_difference(${a}, ${b})`),
+  },
+  {
+    id: 'sf-erase',
+    label: 'Erase',
+    description: 'Erase the area of Dataset 2 from Dataset 1 (using unioned erase layer).',
+    fields: [...layers('Target sf Dataset', 'Erase sf Dataset'), ...CALCULATION, output('_erased', 'ds1')],
+    expression: ofTwo((a, b) => `sf::st_difference(${a}, sf::st_union(${b}))`),
+  },
+  {
+    id: 'sf-clip',
+    label: 'Clip',
+    description: 'Clip features to the extent/shape of a second sf layer.',
+    fields: [...layers('Target sf Dataset', 'Clip sf Dataset'), ...CALCULATION, output('_clipped', 'ds1')],
+    expression: ofTwo((a, b) => `sf::st_intersection(${a}, sf::st_union(${b}))`),
+  },
+  {
+    id: 'sf-spatial-filter',
+    label: 'Spatial Filter',
+    description:
+      'Select features that satisfy a spatial predicate with another layer. Predicates are GEOS-only — tick Linearize for curved inputs.',
+    fields: [
+      ...layers('Features sf Dataset', 'Filter by sf Dataset'),
+      select('pred', 'Predicate', PREDICATES),
+      LINEARIZE_FIELD,
+      output('_spatfilter', 'ds1'),
+    ],
+    expression: (v, meta) => spatialFilterCode(...pair(v, meta), v.pred || 'st_intersects'),
+  },
+  {
+    id: 'sf-spatial-join',
+    label: 'Spatial Join',
+    description:
+      'Join attributes from a second layer based on spatial relationship. Spatial joins are GEOS-only — tick Linearize for curved inputs.',
+    fields: [
+      ...layers('Left sf Dataset', 'Right sf Dataset'),
+      select('join', 'Join Type', { left: 'Left Join', inner: 'Inner Join' }),
+      LINEARIZE_FIELD,
+      output('_spatjoin', 'ds1'),
+    ],
+    expression: (v, meta) =>
+      call(
+        'sf::st_join',
+        ...pair(v, meta),
+        'join = sf::st_intersects',
+        `left = ${v.join === 'inner' ? 'FALSE' : 'TRUE'}`,
+      ),
+  },
+  {
+    id: 'sf-centroid',
+    label: 'Centroid',
+    description: 'Compute centroids of sf geometries.',
+    fields: [LAYER, ...CALCULATION, output('_centroid')],
+    expression: ofOne((x) => `sf::st_centroid(${x})`),
+  },
+  {
+    id: 'sf-add-area',
+    label: 'Add Area Column',
+    description: 'Add a column containing the area of each feature.',
+    fields: [LAYER, text('colname', 'New Column Name', 'area', 'area'), LINEARIZE_FIELD, IN_PLACE],
+    expression: measuring('area'),
+  },
+  {
+    id: 'sf-add-length',
+    label: 'Add Length Column',
+    description: 'Add a column containing the length of each line feature.',
+    fields: [
+      dataset('ds', 'sf Line Dataset', 'sf'),
+      text('colname', 'New Column Name', 'length', 'length'),
+      LINEARIZE_FIELD,
+      IN_PLACE,
+    ],
+    expression: measuring('length'),
+  },
+  {
+    id: 'sf-transform',
+    label: 'CRS Transform',
+    description: 'Reproject an sf object to a different coordinate reference system.',
+    fields: [
+      LAYER,
+      text('crs', 'Target CRS (EPSG or proj string)', '4326', '4326'),
+      LINEARIZE_FIELD,
+      output('_reproj'),
+    ],
+    expression: (v, meta) => `sf::st_transform(${layer(v, meta)}, crs = ${crsCode(v.crs)})`,
+  },
+  {
+    id: 'sf-simplify',
+    label: 'Simplify',
+    description:
+      'Simplify geometries by removing vertices below a tolerance. GEOS-only — tick Linearize for curved inputs.',
+    fields: [
+      LAYER,
+      number('tol', 'Tolerance (dTolerance)', '100', 0, 1),
+      select('preserve', 'Preserve Topology', { TRUE: 'Yes (recommended)', FALSE: 'No' }),
+      ...CALCULATION,
+      output('_simplified'),
+    ],
+    expression: ofOne(
+      (x, v) => `sf::st_simplify(${x}, preserveTopology = ${v.preserve || 'TRUE'}, dTolerance = ${v.tol || 100})`,
+    ),
+  },
+  {
+    id: 'sf-cast',
+    label: 'Cast Geometry',
+    description: 'Convert geometry type (e.g. POLYGON → MULTIPOLYGON). GEOS-only — tick Linearize for curved inputs.',
+    fields: [
+      LAYER,
+      select('geomtype', 'Target Geometry Type', Object.fromEntries(SF_GEOM_TYPES.map((type) => [type, type]))),
+      LINEARIZE_FIELD,
+      output('_cast'),
+    ],
+    // Of mixed types sf would keep only first parts; the inner cast makes them one type.
+    expression: (v, meta) => `sf::st_cast(sf::st_cast(${layer(v, meta)}), ${rStr(v.geomtype || 'MULTIPOLYGON')})`,
+  },
+  {
+    id: 'sf-points-from-cols',
+    label: 'Points from XY Columns',
+    description: 'Convert a tabular dataset with coordinate columns into an sf points layer.',
+    fields: [
+      dataset('ds', 'Tabular Dataset'),
+      column('xcol', 'X / Longitude Column'),
+      column('ycol', 'Y / Latitude Column'),
+      text('crs', 'CRS (EPSG)', '4326', '4326'),
+      output('_sf'),
+    ],
+    expression: (v, meta) =>
+      tallCall(
+        'sf::st_as_sf',
+        dsRef(v, meta),
+        `coords = ${rStrings([v.xcol || 'x', v.ycol || 'y'])}`,
+        `crs = ${crsCode(v.crs)}`,
+      ),
+  },
+]

@@ -1,0 +1,124 @@
+import { rName, rStr } from '@/core/r/code'
+import { conversion } from '@/core/r/conversion'
+import type { MetaByField, ToolOperation, ToolValues } from '../model'
+import { column, DS, IN_PLACE, output, select, text } from './fields'
+import { cols, dsRef, rStrings, tallCall } from './r-text'
+
+const COL = column('col', 'Column')
+const colOf = (values: ToolValues) => rName(values.col || 'col')
+
+const TARGET_TYPES = {
+  character: 'Character (text)',
+  numeric: 'Numeric',
+  integer: 'Integer',
+  logical: 'Logical',
+  factor: 'Factor',
+  Date: 'Date',
+  POSIXct: 'DateTime (POSIXct)',
+}
+const isTargetType = (type: string): type is keyof typeof TARGET_TYPES => type in TARGET_TYPES
+
+/** The code of a tool that gives its column new values. */
+const changing =
+  (change: (col: string, values: ToolValues, meta: MetaByField) => string) => (values: ToolValues, meta: MetaByField) =>
+    `dplyr::mutate(${dsRef(values, meta)}, ${colOf(values)} = ${change(colOf(values), values, meta)})`
+
+/** One character is meant as it is, even "." or "|"; a longer separator is a pattern. */
+const separatorPattern = (separator: string) => separator.replace(/^[.\\|()[\]{}^$*+?]$/, '\\$&')
+
+export const typeStringOps: readonly ToolOperation[] = [
+  {
+    id: 'cast-type',
+    label: 'Cast Column Type',
+    description: 'Convert a column to a different data type.',
+    fields: [DS, COL, select('totype', 'Target Type', TARGET_TYPES), IN_PLACE],
+    expression: changing((col, { col: name = '', totype = '' }, { ds }) => {
+      const from = ds?.columns?.find((known) => known.name === name) ?? { name, type: 'unknown' }
+      return conversion(col, from, isTargetType(totype) ? totype : 'character')
+    }),
+  },
+  {
+    id: 'str-replace',
+    label: 'String Replace',
+    description: 'Replace a pattern in a text column.',
+    fields: [
+      DS,
+      COL,
+      text('pattern', 'Pattern', 'pattern to find'),
+      text('replacement', 'Replacement', 'replacement text'),
+      IN_PLACE,
+    ],
+    expression: changing((col, v) => `gsub(${rStr(v.pattern ?? '')}, ${rStr(v.replacement ?? '')}, ${col})`),
+  },
+  {
+    id: 'str-case',
+    label: 'To Upper / Lower',
+    description: 'Convert a text column to upper or lower case.',
+    fields: [DS, COL, select('dir', 'Direction', { upper: 'UPPER CASE', lower: 'lower case' }), IN_PLACE],
+    expression: changing((col, v) => `${v.dir === 'lower' ? 'tolower' : 'toupper'}(${col})`),
+  },
+  {
+    id: 'trim-ws',
+    label: 'Trim Whitespace',
+    description: 'Remove leading/trailing whitespace from a text column.',
+    fields: [
+      DS,
+      COL,
+      select('which', 'Which Side', { both: 'Both', left: 'Left only', right: 'Right only' }),
+      IN_PLACE,
+    ],
+    expression: changing((col, v) => `trimws(${col}, which = ${rStr(v.which || 'both')})`),
+  },
+  {
+    id: 'fill-na',
+    label: 'Fill NA Values',
+    description: 'Replace NA values in a column with a specified value.',
+    fields: [DS, COL, text('val', 'Fill Value', '0 or "unknown"'), IN_PLACE],
+    expression: (v, meta) => `tidyr::replace_na(${dsRef(v, meta)}, list(${colOf(v)} = ${v.val || 'NA'}))`,
+  },
+  {
+    id: 'coalesce',
+    label: 'Coalesce Columns',
+    description: 'Combine two columns, using the second as a fallback for NAs.',
+    fields: [
+      DS,
+      column('primary', 'Primary Column'),
+      column('fallback', 'Fallback Column'),
+      text('newcol', 'New Column Name', 'combined', 'combined'),
+      IN_PLACE,
+    ],
+    expression(v, meta) {
+      const combined = `dplyr::coalesce(${rName(v.primary || 'col1')}, ${rName(v.fallback || 'col2')})`
+      return `dplyr::mutate(${dsRef(v, meta)}, ${rName(v.newcol || 'combined')} = ${combined})`
+    },
+  },
+  {
+    id: 'str-detect-filter',
+    label: 'Filter by Pattern',
+    description: 'Keep rows where a text column matches a pattern (regex).',
+    fields: [DS, COL, text('pattern', 'Pattern (regex)', 'e.g. ^New'), output('_filtered')],
+    expression: (v, meta) =>
+      `dplyr::filter(${dsRef(v, meta)}, stringr::str_detect(${colOf(v)}, ${rStr(v.pattern ?? '')}))`,
+  },
+  {
+    id: 'separate',
+    label: 'Separate Column',
+    description: 'Split one column into multiple columns by a separator.',
+    fields: [
+      DS,
+      column('col', 'Column to Split'),
+      text('into', 'New Column Names (comma separated)', 'part1, part2'),
+      text('sep', 'Separator', ',', ','),
+      IN_PLACE,
+    ],
+    expression: (v, meta) =>
+      tallCall(
+        'tidyr::separate',
+        dsRef(v, meta),
+        `col = ${colOf(v)}`,
+        `into = ${rStrings(cols(v.into || 'part1, part2'))}`,
+        `sep = ${rStr(separatorPattern(v.sep || ','))}`,
+        'extra = "merge"',
+      ),
+  },
+]

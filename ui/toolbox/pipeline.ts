@@ -1,0 +1,98 @@
+/** Tools chained by R's pipe: how a tool becomes a step, and which columns the steps leave. */
+import type { ColumnDescriptor } from '@/core/pickers/columns'
+import type { DatasetMeta, MetaByField, ToolOperation, ToolValues } from './model'
+
+/** `call` is the tool's code with `.x` as its dataset; `pipeStep` is that code as it stands after a pipe. */
+export type PipeStep = { toolLabel: string; call: string; pipeStep: string }
+
+/** `initialDs` is the dataset field's text. A query has no `finalOutputName`. */
+export type ToolPipeline = { steps: readonly PipeStep[]; initialDs: string; finalOutputName: string }
+
+const PIPED = '.x'
+const EVERY_PIPED = /(?<![\w.])\.x(?![\w.])/g
+const PIPED_FIRST = /^([\w.:]+\()(\s*)\.x(?:,\s*|(?=\s*\)))/
+
+/** The pipe fills only the first argument of a call. Code that wants the data elsewhere becomes a function. */
+export function toPipeStep(call: string): string {
+  const takesItFirst = call.match(EVERY_PIPED)?.length === 1 && PIPED_FIRST.test(call)
+  return takesItFirst ? call.replace(PIPED_FIRST, '$1$2') : `(\\(${PIPED}) ${call})()`
+}
+
+/** What the step after `steps` gets, given what they start from. */
+export function pipedMeta(start: DatasetMeta | undefined, steps: readonly PipeStep[]): DatasetMeta {
+  return { path: PIPED, cls: start?.cls ?? '', crs: start?.crs, columns: predictColumns(steps, start?.columns ?? []) }
+}
+
+export function makeStep(
+  tool: ToolOperation,
+  values: ToolValues,
+  meta: MetaByField,
+  before: readonly PipeStep[],
+): PipeStep {
+  const call = tool.expression(values, { ...meta, ds: pipedMeta(meta.ds, before) })
+  return { toolLabel: tool.label, call, pipeStep: toPipeStep(call) }
+}
+
+export const chainCode = (start: string, steps: readonly PipeStep[]) =>
+  [start, ...steps.map(({ pipeStep }) => pipeStep)].join(' |>\n  ')
+
+/** The arguments of a call, split at those commas that stand outside strings, names and brackets. */
+function argumentsOf(call: string): string[] {
+  const inside = call.slice(call.indexOf('(') + 1, call.lastIndexOf(')'))
+  const pieces: string[] = []
+  let [depth, start] = [0, 0]
+  for (const { 0: token, index } of inside.matchAll(/(["'`])(?:\\.|(?!\1)[^\\])*\1|[()[\]{},]/g)) {
+    if ('([{'.includes(token)) depth++
+    else if (')]}'.includes(token)) depth--
+    else if (token === ',' && depth === 0) {
+      pieces.push(inside.slice(start, index))
+      start = index + 1
+    }
+  }
+  return [...pieces, inside.slice(start)].map((piece) => piece.trim()).filter(Boolean)
+}
+
+const plainName = (symbol: string) => (symbol.startsWith('`') ? symbol.slice(1, -1).replace(/\\(.)/g, '$1') : symbol)
+
+/** `name = value` as its two halves; nothing for an argument without a name. */
+function named(argument: string): [name: string, value: string][] {
+  const [, name, value = ''] = /^(`(?:\\.|[^`\\])+`|[\w.]+)\s*=(?!=)\s*(.*)$/s.exec(argument) ?? []
+  return name ? [[plainName(name), value]] : []
+}
+
+/** Filters and casts write other code for text and factors, so these types are worth knowing ahead. */
+function typeOf(value: string): string {
+  if (!value.endsWith(')')) return 'unknown'
+  if (/^(as\.character|gsub|toupper|tolower|trimws|paste0?)\(/.test(value)) return 'character'
+  return value.startsWith('as.factor(') ? 'factor' : 'unknown'
+}
+
+type Columns = readonly ColumnDescriptor[]
+
+const EFFECTS: Record<string, (columns: Columns, args: string[]) => Columns> = {
+  mutate(columns, args) {
+    const made = args.flatMap(named).map(([name, value]) => ({ name, type: typeOf(value) }))
+    return [...new Map([...columns, ...made].map((column) => [column.name, column])).values()]
+  },
+  select(columns, args) {
+    const [first] = args
+    if (!first) return columns
+    if (first.startsWith('-c(')) {
+      const removed = argumentsOf(first).map(plainName)
+      return columns.filter(({ name }) => !removed.includes(name))
+    }
+    return args.map(plainName).map((name) => columns.find((known) => known.name === name) ?? { name, type: 'unknown' })
+  },
+  rename(columns, args) {
+    const newNames = new Map(args.flatMap(named).map(([name, old]) => [plainName(old), name]))
+    return columns.map(({ name, type }) => ({ name: newNames.get(name) ?? name, type }))
+  },
+}
+
+/** The columns after the steps, as far as their code tells. */
+export function predictColumns(steps: readonly PipeStep[], base: Columns): Columns {
+  return steps.reduce((columns, { call }) => {
+    const effect = EFFECTS[/^dplyr::(\w+)\(/.exec(call)?.[1] ?? '']
+    return effect ? effect(columns, argumentsOf(call).slice(1)) : columns
+  }, base)
+}

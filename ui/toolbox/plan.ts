@@ -1,0 +1,154 @@
+/** From a filled-in form of the toolbox to the code that is shown, copied and run. */
+import { selKey } from '@/core/object-key'
+import { type ListedObject, listedObjects } from '@/core/pickers/listed-objects'
+import { qualifiedPath, rName } from '@/core/r/code'
+import { errorMessage } from '@/core/r/errors'
+import type { EnvironmentListing } from '@/core/r/protocol'
+import {
+  buildCode,
+  type DatasetMeta,
+  datasetFields,
+  isPipeable,
+  type MetaByField,
+  type ToolOperation,
+  type ToolValues,
+} from './model'
+import { dsRef } from './operations/r-text'
+import { chainCode, makeStep, type PipeStep, type ToolPipeline } from './pipeline'
+import { type DatasetSelection, sliceSelectionLine } from './selected-rows'
+import type { Session } from './session'
+
+export type FormState = {
+  values: ToolValues
+  /** Null while the output name is derived. */
+  typedOutput: string | null
+  /** The dataset fields whose selected rows are not to be used. */
+  unticked: readonly string[]
+}
+
+/** A dataset field that isn't empty. */
+export type ToolInput = {
+  field: string
+  name: string
+  listed: ListedObject | undefined
+  meta: DatasetMeta
+  /** What is selected of the object, and that again as `rows` when the tool is to use it. */
+  selection?: DatasetSelection
+  rows?: DatasetSelection
+}
+
+export type Plan = {
+  inputs: readonly ToolInput[]
+  /** As the output field shows it. */
+  output: string
+  /** The lines that copy selected rows, and then the tool's own code. */
+  prelude: readonly string[]
+  body: string
+  /** Why there is no code. */
+  refusal?: string
+  /** The pipeline as "Pipe →" would leave it. */
+  piped?: ToolPipeline
+}
+
+export const codeOf = ({ prelude, body }: Plan) => prelude.reduceRight((code, line) => `${line}\n${code}`, body)
+
+export const chosenObjects = (tool: ToolOperation, values: ToolValues) => (environments: EnvironmentListing) =>
+  datasetFields(tool).flatMap(({ id }) => listedObjects(environments).get(values[id] ?? '') ?? [])
+
+const COLLECTED_CLASSES: Record<string, string> = { sf: 'sf', geos: 'geos_geometry' }
+
+export const isStoredLayer = (listed: ListedObject | undefined) =>
+  (listed?.object.tvikProxy?.kind ?? '') in COLLECTED_CLASSES
+
+export function describe(name: string, listed: ListedObject | undefined, session: Session): DatasetMeta {
+  if (!listed) return { path: name, cls: '' }
+  const { class: cls, tvikProxy: proxy } = listed.object
+  const path = qualifiedPath(listed.accessPath, listed.envName)
+  const meta = { path, cls, isDbTbl: cls === 'tbl_dbi', ...session.factsOf(listed) }
+  if (!proxy || proxy.kind === 'raster') return meta
+  const tvikProxy = { handle: proxy.handle, name: proxy.name }
+  return { ...meta, cls: COLLECTED_CLASSES[proxy.kind] ?? 'data.frame', tvikProxy, materializedAs: `${name}_local` }
+}
+
+/** The grid's rows go first. The map knows a database layer by its keys, and under no environment. */
+function selectionOf(listed: ListedObject, { selections }: Session): DatasetSelection | undefined {
+  const { accessPath, envName, object } = listed
+  const total = object.dim?.[0] ?? null
+  const [rows, keys] = [selections[selKey(accessPath, envName)], selections[selKey(accessPath, '')]]
+  if (rows?.length) return { indices: rows, total }
+  if (!keys?.length || !isStoredLayer(listed)) return undefined
+  return { indices: keys, keyColumn: object.tvikProxy?.pkColumn ?? '_tvik_rowid', total }
+}
+
+function inputsOf(tool: ToolOperation, { values, unticked }: FormState, session: Session): ToolInput[] {
+  return datasetFields(tool).flatMap(({ id, filter }) => {
+    const name = values[id]
+    if (!name) return []
+    const listed = listedObjects(session.environments).get(name)
+    const selection = listed && filter !== 'raster' ? selectionOf(listed, session) : undefined
+    const rows = unticked.includes(id) ? undefined : selection
+    return [{ field: id, name, listed, meta: describe(name, listed, session), selection, rows }]
+  })
+}
+
+const derive = ({ fields }: ToolOperation, values: ToolValues) =>
+  fields.find((field) => field.type === 'output-name')?.derive(values) ?? ''
+
+const worksInPlace = (tool: ToolOperation, values: ToolValues) =>
+  Boolean(values.ds) && derive(tool, values) === values.ds
+
+/** A tool replaces its input only with all of its rows, in memory, and on its own. */
+function outputName(
+  tool: ToolOperation,
+  form: FormState,
+  main: ToolInput | undefined,
+  startsPipeline: boolean,
+): string {
+  if (form.typedOutput !== null) return form.typedOutput
+  const derived = derive(tool, form.values)
+  if (!main || !worksInPlace(tool, form.values)) return derived && rName(derived)
+  if (main.rows || main.meta.isDbTbl || startsPipeline) return rName(`${derived}_result`)
+  return main.listed ? rName(derived) : derived
+}
+
+/** A typed output name gives way to the derived one, unless that would aim the tool at its own input. */
+export function withValue(tool: ToolOperation, form: FormState, id: string, text: string): FormState {
+  if (id === 'out') return { ...form, typedOutput: text }
+  const values = { ...form.values, [id]: text }
+  const typedOutput = worksInPlace(tool, values) ? form.typedOutput || null : null
+  return { values, typedOutput, unticked: form.unticked.filter((field) => field !== id) }
+}
+
+/** The fields' datasets, each with selected rows replaced by their copy, and the lines that make these copies. */
+function withSelections(inputs: readonly ToolInput[]): { meta: MetaByField; prelude: string[] } {
+  const lines = new Map<string, string>()
+  const entries = inputs.map(({ field, name, meta, rows }): [string, DatasetMeta] => {
+    if (!rows) return [field, meta]
+    const copy = `${name}_selected`
+    lines.set(copy, sliceSelectionLine(copy, dsRef({}, { ds: meta }), meta, rows))
+    return [field, { path: rName(copy), cls: meta.cls, columns: meta.columns, crs: meta.crs }]
+  })
+  return { meta: Object.fromEntries(entries), prelude: [...lines.values()] }
+}
+
+export function planTool(tool: ToolOperation, form: FormState, pipeline: ToolPipeline | null, session: Session): Plan {
+  const inputs = inputsOf(tool, form, session)
+  const main = inputs.find(({ field }) => field === 'ds')
+  const output = pipeline?.finalOutputName ?? outputName(tool, form, main, false)
+  const refused = (refusal: string): Plan => ({ inputs, output, prelude: [], body: '', refusal })
+  if (pipeline && !isPipeable(tool))
+    return refused(`${tool.label} can't be a step of a pipeline. Clear the pipeline to run it.`)
+
+  const { meta, prelude } = withSelections(inputs)
+  const values = { ...form.values, out: output }
+  try {
+    const before = pipeline?.steps ?? []
+    const steps: PipeStep[] = main ? [...before, makeStep(tool, values, meta, before)] : []
+    const finalOutputName = pipeline?.finalOutputName ?? (outputName(tool, form, main, true) || 'result')
+    const piped = main && { steps, initialDs: main.name, finalOutputName }
+    const body = pipeline ? `${output} <- ${chainCode(dsRef(values, meta), steps)}` : buildCode(tool, values, meta)
+    return { inputs, output, prelude, body, piped }
+  } catch (failure) {
+    return refused(errorMessage(failure))
+  }
+}
