@@ -1,11 +1,10 @@
-import { FolderOpen } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { Button, CancelButton } from '@/core/components/Button'
-import { ErrorLine, Field, Input, SegmentedControl } from '@/core/components/fields'
-import { IconButton } from '@/core/components/IconButton'
+import { ErrorLine, Field, Input } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { EmptyState } from '@/core/components/Panel'
 import { useExportTarget } from '@/core/components/use-export-target'
+import { BrowseButton, FormatChoice } from '@/core/controls/export-controls'
 import { rClient } from '@/core/r/client'
 import { errorMessage } from '@/core/r/errors'
 import type { PlotExportOptions, PlotFormat } from '@/core/r/protocol'
@@ -13,7 +12,6 @@ import { INITIAL_SIZE, pixelSize, withExtension } from './export-size'
 import { SizeFields } from './SizeFields'
 
 const PREVIEW_DELAY_MS = 500
-const FORMATS = (['png', 'jpg', 'pdf'] as const).map((value) => ({ value, label: value.toUpperCase() }))
 
 type PixelSize = Omit<PlotExportOptions, 'format'>
 
@@ -78,11 +76,6 @@ export function PlotExportDialog({ open, onOpenChange }: { open: boolean; onOpen
     setFileName(withExtension(fileName, chosen))
   }
 
-  async function browse() {
-    const chosen = await desktopBridge.dialog.openDirectory()
-    if (chosen) setDirectory(chosen)
-  }
-
   const footer = (
     <>
       <span className="mr-auto flex-none text-muted text-xs tabular-nums">
@@ -110,13 +103,7 @@ export function PlotExportDialog({ open, onOpenChange }: { open: boolean; onOpen
     >
       <div className="grid w-84 flex-none content-start gap-3 overflow-y-auto border-r p-4">
         <Field label="Format" stacked group>
-          <SegmentedControl
-            label="Format"
-            className="flex-1"
-            options={FORMATS}
-            value={format}
-            onChange={chooseFormat}
-          />
+          <FormatChoice value={format} onChange={chooseFormat} />
         </Field>
         <SizeFields size={size} onChange={setSize} />
         <hr className="-mx-4" />
@@ -125,7 +112,7 @@ export function PlotExportDialog({ open, onOpenChange }: { open: boolean; onOpen
         </Field>
         <Field label="Directory" stacked>
           <Input placeholder="Working dir" value={directory} onChange={(event) => setDirectory(event.target.value)} />
-          <IconButton icon={FolderOpen} label="Browse" className="size-7" onClick={browse} />
+          <BrowseButton onChosen={setDirectory} />
         </Field>
       </div>
       <Preview {...preview} error={error} />

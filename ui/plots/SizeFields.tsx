@@ -1,21 +1,19 @@
 import { Lock, LockOpen } from 'lucide-react'
 import { Button } from '@/core/components/Button'
 import { Field, Input, SegmentedControl, Select } from '@/core/components/fields'
+import { DpiChoice } from '@/core/controls/export-controls'
+import { type ExportUnit, UNITS } from '@/core/export-units'
 import {
-  DPI_PRESETS,
   type ExportSize,
   SIZE_PRESETS,
-  UNITS,
-  type Unit,
   withCurrentRatio,
-  withCustomDpi,
   withHeight,
   withPreset,
   withUnit,
   withWidth,
 } from './export-size'
 
-const STEPS: Record<Unit, number> = { px: 1, in: 0.01, cm: 0.1 }
+const STEPS: Record<ExportUnit, number> = { px: 1, in: 0.01, cm: 0.1 }
 
 export function SizeFields({ size, onChange }: { size: ExportSize; onChange(size: ExportSize): void }) {
   const side = (label: string, value: number, resize: typeof withWidth) => (
@@ -70,20 +68,11 @@ export function SizeFields({ size, onChange }: { size: ExportSize; onChange(size
       </div>
 
       <Field label={size.unit === 'px' ? 'DPI (quality)' : 'DPI'} stacked group>
-        <SegmentedControl
-          label="Resolution"
-          className="flex-none"
-          options={DPI_PRESETS.map((dpi) => ({ value: dpi, label: dpi }))}
-          value={size.customDpi === '' ? size.dpi : null}
-          onChange={(dpi) => onChange({ ...size, dpi, customDpi: '' })}
-        />
-        <Input
-          type="number"
-          min={1}
+        <DpiChoice
           max={1200}
           placeholder="Custom…"
-          value={size.customDpi}
-          onChange={(event) => onChange(withCustomDpi(size, event.target.value))}
+          value={size}
+          onChange={(resolution) => onChange({ ...size, ...resolution })}
         />
       </Field>
     </>

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
+import { withCustomDpi } from '@/core/export-units'
 import {
   INITIAL_SIZE,
   pixelSize,
   withCurrentRatio,
-  withCustomDpi,
   withExtension,
   withPreset,
   withUnit,

@@ -1,11 +1,9 @@
 /** The size of an exported plot, and what each control of the export dialog does to it. */
+import { CM_PER_INCH, type ExportUnit } from '@/core/export-units'
 import type { PlotFormat } from '@/core/r/protocol'
 
-export const UNITS = ['px', 'in', 'cm'] as const
-export type Unit = (typeof UNITS)[number]
-
 export type ExportSize = {
-  unit: Unit
+  unit: ExportUnit
   width: number
   height: number
   dpi: number
@@ -16,11 +14,7 @@ export type ExportSize = {
   preset: string
 }
 
-const CM_PER_INCH = 2.54
-
-export const DPI_PRESETS = [72, 96, 150, 300, 600]
-
-export const SIZE_PRESETS: { label: string; width: number; height: number; unit: Unit; dpi?: number }[] = [
+export const SIZE_PRESETS: { label: string; width: number; height: number; unit: ExportUnit; dpi?: number }[] = [
   { label: '16:9 — 1920 × 1080 px', width: 1920, height: 1080, unit: 'px' },
   { label: '4:3 — 1600 × 1200 px', width: 1600, height: 1200, unit: 'px' },
   { label: '1:1 — 1024 × 1024 px', width: 1024, height: 1024, unit: 'px' },
@@ -44,12 +38,12 @@ export const INITIAL_SIZE: ExportSize = {
 
 const round2 = (value: number) => Number(value.toFixed(2))
 
-export function toPx(value: number, unit: Unit, dpi: number): number {
+export function toPx(value: number, unit: ExportUnit, dpi: number): number {
   if (unit === 'px') return Math.round(value)
   return Math.round((unit === 'in' ? value : value / CM_PER_INCH) * dpi)
 }
 
-export function fromPx(pixels: number, unit: Unit, dpi: number): number {
+export function fromPx(pixels: number, unit: ExportUnit, dpi: number): number {
   if (unit === 'px') return pixels
   return round2(unit === 'in' ? pixels / dpi : (pixels / dpi) * CM_PER_INCH)
 }
@@ -70,7 +64,7 @@ export function withCurrentRatio(size: ExportSize): ExportSize {
   return size.width > 0 && size.height > 0 ? { ...size, ratio: size.width / size.height } : size
 }
 
-export function withUnit(size: ExportSize, unit: Unit): ExportSize {
+export function withUnit(size: ExportSize, unit: ExportUnit): ExportSize {
   const { widthPx, heightPx, dpi } = pixelSize(size)
   return { ...size, unit, width: fromPx(widthPx, unit, dpi), height: fromPx(heightPx, unit, dpi) }
 }
@@ -80,11 +74,6 @@ export function withPreset(size: ExportSize, preset: string): ExportSize {
   if (!row?.width) return { ...size, preset }
   const { unit, width, height, dpi = size.dpi } = row
   return withCurrentRatio({ ...size, preset, unit, width, height, dpi, customDpi: '' })
-}
-
-export function withCustomDpi(size: ExportSize, customDpi: string): ExportSize {
-  const dpi = Number.parseInt(customDpi, 10)
-  return { ...size, customDpi, dpi: dpi > 0 ? dpi : size.dpi }
 }
 
 /** A name without an extension stays as it is. */

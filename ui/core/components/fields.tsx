@@ -82,7 +82,7 @@ type FieldProps = {
   children: ReactNode
 }
 
-/** A labelled row of a form: labels stand in one column, controls in the next. */
+/** A labelled row of a form: labels stand in one column, `--label-width` wide, controls in the next. */
 export function Field({ label, stacked, group, className, children }: FieldProps) {
   const labelId = useId()
   const Row = group ? 'div' : 'label'
@@ -91,7 +91,7 @@ export function Field({ label, stacked, group, className, children }: FieldProps
       {...(group && { role: 'group', 'aria-labelledby': labelId })}
       className={cn('flex min-w-0 text-xs', stacked ? 'flex-col gap-1' : 'min-h-6 items-center gap-3', className)}
     >
-      <span id={labelId} className={cn('flex-none text-muted', !stacked && 'w-28')}>
+      <span id={labelId} className={cn('flex-none text-muted', !stacked && 'w-[var(--label-width,7rem)]')}>
         {label}
       </span>
       <span className="flex min-w-0 flex-1 items-center gap-2 [&>span:has(select)]:flex-1">{children}</span>

@@ -20,8 +20,10 @@ export function useExportTarget() {
   const [asked, setAsked] = useState<{ path: string; answer(replace: boolean): void } | null>(null)
 
   async function chooseTarget(directory: string, fileName: string): Promise<string | null> {
-    const path = await resolveInR(directory ? `${directory}/${fileName}` : fileName)
-    if (!(await desktopBridge.fs.fileStat(path)).exists) return path
+    const separator = /^$|[/\\]$/.test(directory) ? '' : '/'
+    const path = await resolveInR(directory + separator + fileName)
+    // Without a name the path is the folder, which is not replaced: writing fails.
+    if (fileName === '' || !(await desktopBridge.fs.fileStat(path)).exists) return path
     const replace = await new Promise<boolean>((answer) => setAsked({ path, answer }))
     setAsked(null)
     return replace ? path : null

@@ -9,8 +9,8 @@ import { useUnfolded } from './use-unfolded'
 const isColorSoFar = (text: string) => /^#[0-9a-f]{0,6}$/i.test(text)
 
 /** A swatch that unfolds a picker, and the colour as text. Every keystroke is reported, so "#1a" can be the value. */
-export function ColorField({ label, value, onChange }: Bound<string> & { label: string }) {
-  const [isPicking, togglePicker] = useUnfolded('picker')
+export function ColorField({ id, label, value, onChange }: Bound<string> & { id?: string; label: string }) {
+  const [isPicking, togglePicker] = useUnfolded('picker', id)
   // Swatch and picker stay at the last complete colour meanwhile.
   const [color, setColor] = useState('#000000')
   if (isCompleteColor(value) && value !== color) setColor(value)

@@ -7,10 +7,12 @@ const useOwners = create<Record<Kind, string | null>>(() => ({ picker: null, col
 
 /**
  * Whether this control has its picker or list unfolded. One of each kind is, at most. It stays while the user works in
- * the dialog's body, and folds on a click on the title bar or the footer.
+ * the dialog's body, and folds on a click on the title bar or the footer. With a `lastingId` it is found unfolded again
+ * when the control was gone for a while.
  */
-export function useUnfolded(kind: Kind): [isUnfolded: boolean, toggle: () => void] {
-  const id = useId()
+export function useUnfolded(kind: Kind, lastingId?: string): [isUnfolded: boolean, toggle: () => void] {
+  const ownId = useId()
+  const id = lastingId ?? ownId
   const isUnfolded = useOwners((owners) => owners[kind] === id)
 
   useEffect(() => {
