@@ -124,9 +124,10 @@
   shape <- .tvik_read_shape(meta)
   rows <- .tvik_layer_rows(meta, shape, .tvik_view(body[["bbox"]] %||% .TERVIK_WORLD), limit = limit + 1)
   columns <- .tvik_layer_columns(utils::head(rows, limit), meta, shape, curves = FALSE)
+  has_curves <- .TVIK_TRUE_WKT %in% names(columns)
   columns[[.TVIK_TRUE_WKT]] <- NULL
   geojson <- .tervik_geojson(columns[[meta$geometry_column]], columns)
-  list(geojson = .json_verbatim(geojson), truncated = nrow(rows) > limit)
+  list(geojson = .json_verbatim(geojson), truncated = nrow(rows) > limit, hasCurves = has_curves)
 }
 
 .tvik_row_wkt <- function(meta, body) {

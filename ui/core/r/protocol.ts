@@ -63,6 +63,7 @@ export type SpatialObjectInfo = {
   geometryType?: string
   nFeatures?: number
   sfColumn?: string
+  hasCurves?: boolean
   nBands?: number
   dims?: [number, number]
 }
@@ -153,7 +154,8 @@ export type ProxyRecord = { filePath: string | null; varName: string; name: stri
 export type DatabaseCell = string | number | boolean | null
 export type DatabaseRows = { columns: ColumnInfo[]; rows: DatabaseCell[][] }
 export type DatasetChunk = DatabaseRows & { totalRows: number; pkColumn: string }
-export type DatasetTile = { geojson: FeatureCollection<Geometry | null>; truncated: boolean }
+/** `hasCurves`: the table keeps exact curves, in this box or elsewhere. */
+export type DatasetTile = { geojson: FeatureCollection<Geometry | null>; truncated: boolean; hasCurves?: boolean }
 export type GeometryEdit = { rowId: number; wkt: string; wktTrue?: string }
 
 // Rasters
