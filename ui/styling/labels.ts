@@ -38,13 +38,21 @@ export const DEFAULT_LABEL_SETTINGS: LabelSettings = {
   minZoom: 0,
 }
 
+export type TemplatePiece = { column: string } | { text: string }
+
+export const templatePieces = (template: string) =>
+  template.split(/\{([^}]+)\}/).flatMap((piece, i): TemplatePiece[] => {
+    if (i % 2 === 1) return [{ column: piece }]
+    return piece === '' ? [] : [{ text: piece }]
+  })
+
 /** The label text of a template. Always an expression: in a plain string the renderer would expand braces itself. */
 export function parseFieldTemplate(template: string): ExpressionSpecification {
   if (template.trim() === '') return ['literal', '']
-  const pieces = template.split(/\{([^}]+)\}/).flatMap((piece, i): ExpressionSpecification[] => {
-    if (i % 2 === 1) return [['to-string', columnValue(piece)]]
-    return piece === '' ? [] : [['literal', piece]]
-  })
+  const pieces = templatePieces(template).map(
+    (piece): ExpressionSpecification =>
+      'column' in piece ? ['to-string', columnValue(piece.column)] : ['literal', piece.text],
+  )
   return pieces.length === 1 && pieces[0] ? pieces[0] : ['concat', ...pieces]
 }
 

@@ -1,0 +1,65 @@
+import { rStr } from '@/core/r/code'
+import { basemapFetch, saveArguments, saveMessage } from './fragments'
+import { northArrow, scalebar, theme, titles } from './ggplot-annotations'
+import { layerComponents } from './ggplot-layers'
+import { freeName, isRaster, scriptLayers } from './layers'
+import { type MapCodeParams, type MapExportOptions, mapBox } from './params'
+import { boxEdges, call, chain, indent, libraries, named, script, spaced, WGS84 } from './r-text'
+
+const PLOTLY_NOTE = '# Note: basemap tiles are not rendered in the interactive plotly view'
+
+function coordinates(params: MapCodeParams) {
+  const box = mapBox(params)
+  const [west, south, east, north] = box ? boxEdges(box) : []
+  const args = named({
+    xlim: box && `c(${west}, ${east})`,
+    ylim: box && `c(${south}, ${north})`,
+    // The limits are degrees, whatever the layers are in.
+    crs: box && WGS84,
+    expand: box && 'FALSE',
+    datum: params.annotations.showGraticulesGgplot && WGS84,
+  })
+  return args.length > 0 && call('coord_sf', args)
+}
+
+function save(plot: string, options: MapExportOptions, bgColor: string): string {
+  // The default theme has no ground, which a JPG shows as black.
+  const args = named({ filename: rStr(options.path), plot, ...saveArguments(options), bg: rStr(bgColor) })
+  return `${call('ggplot2::ggsave', args)}\n${saveMessage(options.path)}`
+}
+
+/** The map as a script for ggplot2; the interactive one is the same plot, handed to plotly. */
+export function generateGgplotCode(params: MapCodeParams): string {
+  const { activeView, exportOpts, annotations: a } = params
+  const layers = scriptLayers(params)
+  const tiles = basemapFetch(params, layers)
+  const { links, opensScales, manualScales } = layerComponents(layers, params)
+  const p = freeName('p', params)
+  const add = (component: string | false) => component && `${p} <- ${p} +\n${component}`
+
+  const plot = chain([
+    tiles && `geom_spatraster_rgb(data = ${tiles.variable})`,
+    ...links,
+    ...spaced([!activeView && northArrow(a), !activeView && scalebar(a), coordinates(params)]),
+    `theme_${a.ggplotTheme}()`,
+  ])
+  return script([
+    libraries([
+      'ggplot2',
+      'sf',
+      ...(tiles ? ['maptiles', 'tidyterra'] : []),
+      ...(layers.some(isRaster) ? ['terra', 'tidyterra'] : []),
+      opensScales && 'ggnewscale',
+      (a.showNorthArrowExport || a.showScalebarGgplot) && 'ggspatial',
+      a.ggplotLegendPos !== 'none' && a.ggplotLegendBgAlpha < 1 && 'scales',
+      activeView && 'plotly',
+    ]),
+    tiles?.code,
+    `${p} <- ggplot() +\n${plot}`,
+    ...manualScales.map((scale) => add(indent(scale))),
+    add(titles(a)),
+    add(theme(a)),
+    activeView ? `${PLOTLY_NOTE}\nplotly::ggplotly(${p})` : p,
+    !activeView && exportOpts && save(p, exportOpts, a.bgColor),
+  ])
+}

@@ -1,0 +1,61 @@
+import type { ExportUnit } from '@/core/export-units'
+import type { Bbox, PlotFormat } from '@/core/r/protocol'
+import type { SpatialLayer } from '@/map/model/types'
+import type { MapAnnotations } from '../annotations'
+import { clamp } from '../aspect-ratio'
+
+export type Dialect = 'tmap' | 'ggplot'
+
+/** What only R knows of a vector layer's object. */
+export type LayerFacts = {
+  /** "sf", "sfc", "sfg" or "geos_geometry". */
+  class: string
+  hasCrs: boolean
+  hasCurves: boolean
+  /** Of a database layer: where its variable is, and whether the map box holds none of its features. */
+  envName?: string
+  isEmpty?: boolean
+}
+
+/** By layer id. */
+export type FactsByLayer = Partial<Record<string, LayerFacts>>
+
+export type MapExportOptions = {
+  path: string
+  width: number
+  height: number
+  units: ExportUnit
+  dpi: number
+  format: PlotFormat
+}
+
+export type MapCodeParams = {
+  /** All of the map's, the lowest first; only visible ones are written. */
+  layers: readonly SpatialLayer[]
+  facts: FactsByLayer
+  viewBbox: Bbox | null
+  /** The view box, grown to the export's aspect ratio. */
+  adjustedBbox: Bbox | null
+  tileZoom: number
+  basemapId: string
+  /** An interactive map in place of a static one. */
+  activeView: boolean
+  annotations: MapAnnotations
+  exportOpts?: MapExportOptions
+}
+
+const MAX_LATITUDE = 85
+
+/** The map repeats the world sideways; R's packages know only one. */
+export function onGlobe([west, south, east, north]: Bbox): Bbox {
+  const centre = (west + east) / 2
+  const shift = Math.abs(centre) > 180 ? 360 * Math.round(centre / 360) : 0
+  const lng = (value: number) => clamp(value - shift, -180, 180)
+  const lat = (value: number) => clamp(value, -MAX_LATITUDE, MAX_LATITUDE)
+  return [lng(west), lat(south), lng(east), lat(north)]
+}
+
+export function mapBox({ adjustedBbox, viewBbox }: Pick<MapCodeParams, 'adjustedBbox' | 'viewBbox'>): Bbox | null {
+  const box = adjustedBbox ?? viewBbox
+  return box && onGlobe(box)
+}

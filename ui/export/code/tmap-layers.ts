@@ -1,0 +1,90 @@
+/** Layers as tmap components, and the legends of those that have one colour. */
+import { rStr } from '@/core/r/code'
+import type { Bbox } from '@/core/r/protocol'
+import type { MapAnnotations } from '../annotations'
+import { fontface, isRaster, POINT_SHAPE_PCH, type ScriptLayer, type ScriptRaster, type ScriptVector } from './layers'
+import { boxLiteral, call, named, type Omitted, rBool, rNum, rStrings, rVector } from './r-text'
+import { categoryColors, rasterLimits, rasterRampVector } from './rasters'
+import { legendArguments } from './tmap-annotations'
+
+export const shape = (data: string, box: Bbox | null) =>
+  box ? `tm_shape(${data},\n  bbox = ${boxLiteral(box)})` : `tm_shape(${data})`
+
+function emitLegend(name: 'fill' | 'col', a: MapAnnotations, isTranslucentFill = false): string {
+  if (!a.showLegendExport) return `${name}.legend = tm_legend(show = FALSE)`
+  // tmap can't draw translucent polygons in a landscape legend.
+  const opaque = isTranslucentFill && a.legendExportOrientation === 'landscape' && '1'
+  return `${name}.legend = ${call('tm_legend', named({ ...legendArguments(a), fill_alpha: opaque }))}`
+}
+
+function rasterComponent({ raster, opacity }: ScriptRaster, a: MapAnnotations): string {
+  if (raster.symbology.mode === 'rgb') return `tm_rgb(col_alpha = ${rNum(opacity)})`
+  const limits = rasterLimits(raster)
+  const cut = limits ? `, limits = ${limits}, outliers.trunc = c(TRUE, TRUE)` : ''
+  const scale =
+    raster.symbology.mode === 'categorical'
+      ? `tm_scale_categorical(values = ${categoryColors(raster) ?? '"brewer.set3"'})`
+      : `tm_scale_continuous(values = ${rasterRampVector(raster)}${cut})`
+  return call('tm_raster', [...named({ 'col.scale': scale, col_alpha: rNum(opacity) }), emitLegend('col', a)])
+}
+
+function vectorComponent(layer: ScriptVector, a: MapAnnotations): string {
+  const { family, sym, binding, isStroke } = layer
+  const [color, alpha] = [rStr(binding?.column ?? sym.fillColor), rNum(layer.opacity)]
+  const variable = isStroke ? 'col' : 'fill'
+  // The scale that tmap would choose for dates stops.
+  const scale = layer.bindsDates && `${variable}.scale = tm_scale_categorical()`
+  const legend = binding && emitLegend(variable, a, family === 'polygon' && sym.fillOpacity < 1)
+  const component = (name: string, args: Record<string, string>) => call(name, [...named(args), scale, legend])
+  if (family === 'polygon') {
+    const border = { col: rStr(sym.borderColor), lwd: rNum(sym.borderWidth) }
+    return component('tm_polygons', { fill: color, fill_alpha: rNum(sym.fillOpacity), ...border })
+  }
+  const stroke = { col: color, col_alpha: alpha }
+  if (family === 'line') return component('tm_lines', { ...stroke, lwd: rNum(sym.lineWidth), lty: rStr(sym.lineDash) })
+  const symbol = { size: rNum(sym.pointSize / 8), shape: String(POINT_SHAPE_PCH[sym.pointShape]) }
+  return component('tm_symbols', { ...(isStroke ? stroke : { fill: color, fill_alpha: alpha }), ...symbol })
+}
+
+function labelComponents({ labels, family }: ScriptVector): string[] {
+  if (!labels) return []
+  // tmap's own centroids stop at one invalid polygon.
+  const places = family === 'polygon' ? `sf::st_point_on_surface(${labels.table})` : labels.table
+  const args = named({
+    text: '".label"',
+    col: rStr(labels.color),
+    col_alpha: rNum(labels.opacity),
+    size: rNum(labels.fontSize / 14),
+    fontface: rStr(fontface(labels.bold, labels.italic)),
+    options: `opt_tm_text(halo = ${rBool(labels.haloWidth > 0)}, halo.col = ${rStr(labels.haloColor)})`,
+  })
+  return [shape(`transform(${places}, .label = ${labels.text})`, null), call('tm_text', args)]
+}
+
+export function layerComponents(layer: ScriptLayer, box: Bbox | null, a: MapAnnotations): string[] {
+  const drawn = isRaster(layer) ? [rasterComponent(layer, a)] : [vectorComponent(layer, a), ...labelComponents(layer)]
+  return [shape(layer.data, box), ...drawn]
+}
+
+export function fixedLegends(layers: readonly ScriptLayer[], a: MapAnnotations): (string | Omitted)[] {
+  const plain = layers.flatMap((layer) => (isRaster(layer) || layer.binding || !a.showLegendExport ? [] : layer))
+  const [lines, fills] = [
+    plain.filter(({ family }) => family === 'line'),
+    plain.filter(({ family }) => family !== 'line'),
+  ]
+  const colors = (entries: ScriptVector[]) => rStrings(entries.map(({ sym }) => sym.fillColor))
+  const labels = (entries: ScriptVector[]) => rStrings(entries.map(({ name }) => name))
+
+  const { 'title.color': _color, 'title.fontface': _face, 'text.color': _text, ...box } = legendArguments(a)
+  const { orientation, position } = box
+  const lwd = rVector(lines.map(({ sym }) => rNum(sym.lineWidth)))
+  return [
+    fills.length > 0 &&
+      call('tm_add_legend', named({ type: '"polygons"', fill: colors(fills), labels: labels(fills), ...box })),
+    lines.length > 0 &&
+      call(
+        'tm_add_legend',
+        named({ type: '"lines"', col: colors(lines), lwd, labels: labels(lines), orientation, position }),
+      ),
+  ]
+}

@@ -1,0 +1,78 @@
+import { rComment, rStr } from '@/core/r/code'
+import { basemapFetch, saveArguments, saveMessage } from './fragments'
+import { freeName, isRaster, type ScriptLayer, scriptLayers } from './layers'
+import { type MapCodeParams, type MapExportOptions, mapBox, onGlobe } from './params'
+import { getProviderInfo } from './providers'
+import {
+  boxLiteral,
+  call,
+  chain,
+  GAP,
+  indent,
+  type Link,
+  libraries,
+  named,
+  type Omitted,
+  script,
+  spaced,
+} from './r-text'
+import { compass, graticules, layout, scalebar, text } from './tmap-annotations'
+import { fixedLegends, layerComponents, shape } from './tmap-layers'
+
+/** tmap stops at a shape without features. */
+const emptyNote = ({ name }: ScriptLayer) => rComment(`${name} has no features to draw`)
+
+function interactiveBasemap({ activeView, basemapId }: MapCodeParams) {
+  const { leaflet } = getProviderInfo(basemapId)
+  return activeView && `tm_basemap(${leaflet ? rStr(leaflet) : 'NULL'})`
+}
+
+function mapChain(params: MapCodeParams, layers: readonly ScriptLayer[], tiles: string | undefined): string {
+  const { activeView, viewBbox, annotations: a } = params
+  const box = activeView ? null : mapBox(params)
+  const drawn = layers.filter(({ isEmpty }) => !isEmpty)
+  const layerLinks = layers.flatMap((layer, i): (Link | Omitted)[] => [
+    ...(layer.isEmpty ? [emptyNote(layer)] : layerComponents(layer, layer === drawn[0] ? box : null, a)),
+    (i < layers.length - 1 || a.showCompassExport || a.showScalebar) && GAP,
+  ])
+  return chain([
+    interactiveBasemap(params),
+    tiles && `${shape(tiles, box)} + tm_rgb()`,
+    ...spaced([graticules(a)]),
+    ...layerLinks,
+    ...spaced([...fixedLegends(drawn, a), compass(a), scalebar(a)]),
+    ...spaced([text(a, 'title'), text(a, 'subtitle'), text(a, 'caption')]),
+    activeView ? viewBbox && call('tm_view', named({ bbox: boxLiteral(onGlobe(viewBbox)) })) : layout(a),
+  ])
+}
+
+function save(variable: string, options: MapExportOptions): string {
+  const path = rStr(options.path)
+  return [
+    `tmap_save(${variable},`,
+    indent(named({ filename: path, ...saveArguments(options) }).join(',\n')),
+    ')',
+    // tmap_save says nothing of a PNG that it couldn't write.
+    `if (file.access(${path}, 2) != 0) stop("Could not write ", ${path})`,
+    saveMessage(options.path),
+  ].join('\n')
+}
+
+/** The map as a script for tmap 4. */
+export function generateTmapCode(params: MapCodeParams): string {
+  const layers = scriptLayers(params)
+  const drawn = layers.filter(({ isEmpty }) => !isEmpty)
+  const tiles = basemapFetch(params, drawn)
+  const tm = freeName('tm', params)
+  const nothing = ['# No visible layers', `${tm} <- ${interactiveBasemap(params) || 'tm_basemap(NULL)'}`]
+  return script([
+    libraries(['tmap', tiles && 'maptiles', layers.some(isRaster) && 'terra']),
+    `tmap_mode(${params.activeView ? '"view"' : '"plot"'})`,
+    tiles?.code,
+    drawn.length > 0
+      ? `${tm} <-\n${mapChain(params, layers, tiles?.variable)}`
+      : [...layers.map(emptyNote), ...nothing].join('\n'),
+    tm,
+    params.exportOpts && save(tm, params.exportOpts),
+  ])
+}
