@@ -88,6 +88,7 @@ function AttributeForm({ prompt }: { prompt: AttributePrompt }) {
     <form
       role="dialog"
       aria-label={title}
+      data-export-hide
       className="floating absolute right-11 bottom-3 z-20 flex max-h-[min(22rem,calc(100%-1.5rem))] w-80 max-w-[calc(100%-3.5rem)] animate-appear flex-col text-xs"
       onSubmit={save}
       onKeyDown={skipOnEscape}

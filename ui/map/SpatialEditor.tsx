@@ -11,7 +11,7 @@ import { GeometryEditRibbon } from '@/editing/GeometryEditRibbon'
 import { useDraftLayerSync } from '@/editing/use-draft-layer-sync'
 import { useDrawHotkeys } from '@/editing/use-draw-hotkeys'
 import { AddFeaturesDialog } from './AddFeaturesDialog'
-import { loadDatabaseTiles } from './db-tiles'
+import { isLoadingDatabaseTiles, loadDatabaseTiles } from './db-tiles'
 import { MapLegend } from './decorations/MapLegend'
 import { NorthArrow } from './decorations/NorthArrow'
 import { TruncationNote } from './decorations/TruncationNote'
@@ -56,6 +56,7 @@ function useUnloadGuard(): void {
 export function SpatialEditor() {
   const mapRef = useRef<MapRef>(null)
   const containerRef = useRef<HTMLDivElement>(null)
+  const renderer = { getMap: () => mapRef.current?.getMap(), isFetching: isLoadingDatabaseTiles }
   const showLegend = useSpatialStore((spatial) => spatial.showLegend)
   const showNorthArrow = useSpatialStore((spatial) => spatial.showNorthArrow)
 
@@ -66,7 +67,7 @@ export function SpatialEditor() {
 
   return (
     <Panel label="Spatial editor" className="[anchor-name:--map]">
-      <SpatialRibbon mapContainerRef={containerRef} />
+      <SpatialRibbon mapContainerRef={containerRef} renderer={renderer} />
       <div
         ref={containerRef}
         className="relative isolate min-h-0 flex-1 overflow-hidden bg-canvas [&_canvas]:outline-accent/35"

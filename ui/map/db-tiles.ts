@@ -49,12 +49,17 @@ function createLoader(layerId: string) {
 
   function schedule() {
     clearTimeout(timer)
+    timer = undefined
     const tile = seen
-    if (tile && tile.key !== loadedKey && !isStopped)
-      timer = setTimeout(() => isFetching || fetchTile(tile), DEBOUNCE_MS)
+    if (!tile || tile.key === loadedKey || isStopped) return
+    timer = setTimeout(() => {
+      timer = undefined
+      if (!isFetching) void fetchTile(tile)
+    }, DEBOUNCE_MS)
   }
 
   return {
+    isBusy: () => isFetching || timer !== undefined,
     update() {
       const tile = wantedTile(layerId)
       if (sameView(tile, seen)) return
@@ -68,9 +73,13 @@ function createLoader(layerId: string) {
   }
 }
 
+const loaders = new Map<string, ReturnType<typeof createLoader>>()
+
+/** Whether a layer still waits for the features of the view. */
+export const isLoadingDatabaseTiles = () => [...loaders.values()].some((loader) => loader.isBusy())
+
 /** Runs while the map is shown; returns its end. */
 export function loadDatabaseTiles(): () => void {
-  const loaders = new Map<string, ReturnType<typeof createLoader>>()
   const keepOnly = (ids: readonly string[]) => {
     for (const [id, loader] of loaders) if (!ids.includes(id) && loaders.delete(id)) loader.stop()
   }

@@ -55,6 +55,7 @@ export function MapPopup({ label, anchor, takesFocus, onKey, className, ...props
       ref={frame}
       aria-label={label}
       tabIndex={-1}
+      data-export-hide
       className={cn(
         'floating absolute z-20 flex max-h-full max-w-full animate-appear flex-col text-xs outline-none',
         className,

@@ -1,5 +1,5 @@
 import { MapIcon, Plus } from 'lucide-react'
-import { type RefObject, useState } from 'react'
+import { useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { IconButton } from '@/core/components/IconButton'
 import { PanelHeader } from '@/core/components/Panel'
@@ -7,6 +7,7 @@ import { Divider } from '@/editing/ribbon/controls'
 import { SessionManagerDropdown } from '@/editing/SessionManagerDropdown'
 import { useGeometryEditStore } from '@/editing/store'
 import { ExportDropdown } from '@/export/ExportDropdown'
+import type { ExportedMap } from '@/export/exported-map'
 import { BasemapDialog } from '@/styling/BasemapDialog'
 import { LabelingDialog } from '@/styling/LabelingDialog'
 import { RasterSymbologyDialog } from '@/styling/RasterSymbologyDialog'
@@ -24,7 +25,7 @@ const openAddFeatures = () => useSpatialStore.getState().setAddFeaturesDialogOpe
  * The bar above the map, and the styling dialogs that it opens. Its height follows from the panel's width alone:
  * a button that comes or a name that grows must not shift the map under the pointer.
  */
-export function SpatialRibbon({ mapContainerRef }: { mapContainerRef: RefObject<HTMLElement | null> }) {
+export function SpatialRibbon(exported: ExportedMap) {
   const allLayers = useSpatialStore((spatial) => spatial.layers)
   const layers = useGeometryEditStore(useShallow((editing) => listedLayers(allLayers, editing)))
   const hasSessions = useGeometryEditStore((editing) => editing.isEditMode || editing.namedSessions.length > 0)
@@ -48,7 +49,7 @@ export function SpatialRibbon({ mapContainerRef }: { mapContainerRef: RefObject<
         </>
       )}
       <div className="flex min-w-0 grow @max-sm:basis-full basis-0 items-center justify-end gap-0.5">
-        <ExportDropdown mapContainerRef={mapContainerRef} />
+        <ExportDropdown {...exported} />
         <MapSettingsMenu />
         {hasSessions && (
           <>

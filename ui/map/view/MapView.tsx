@@ -33,6 +33,8 @@ const FIRST_STYLE = underOwnLayers(undefined, EMPTY_STYLE)
 
 // The image export reads the canvas back.
 const CANVAS_ATTRIBUTES = { preserveDrawingBuffer: true, antialias: false }
+// Room for a page at 600 DPI.
+const MAX_CANVAS_SIZE: [number, number] = [8192, 8192]
 
 function prepare(map: MapLibreMap): void {
   providePointIcons(map)
@@ -86,6 +88,7 @@ export function MapView({ mapRef }: { mapRef: RefObject<MapRef | null> }) {
       initialViewState={initialViewState}
       transformRequest={transformRequest}
       canvasContextAttributes={CANVAS_ATTRIBUTES}
+      maxCanvasSize={MAX_CANVAS_SIZE}
       fadeDuration={0}
       attributionControl={false}
       dragPan={!isDraggingVertex && selectMode !== 'lasso'}

@@ -139,6 +139,11 @@ Right-click a spatial object in the environment and choose **Send to spatial edi
 - Click a shape to read its attributes.
 - Hide, reorder and style layers under **Contents**.
 
+# Exporting the map
+
+**Export** above the map saves what you see as a picture. It can also write a {tmap} or {ggplot2} script that draws the
+same view, with a title, legend, compass and scale bar of your choice.
+
 # Quick operations
 
 - **Buffer** draws a zone of a given width around each shape.

@@ -1,0 +1,74 @@
+/** What a code export dialog remembers, and how its entries follow one another. */
+import type { ExportUnit } from '@/core/export-units'
+import type { PlotFormat } from '@/core/r/protocol'
+import type { SpatialState } from '@/map/model/spatial-store'
+import { DEFAULT_MAP_ANNOTATIONS, type MapAnnotations, seededAnnotations } from './annotations'
+import { type AspectSettings, clamp, heightFor, INITIAL_ASPECT, type Sides, targetSides } from './aspect-ratio'
+
+export type FileSettings = {
+  format: PlotFormat
+  width: number
+  height: number
+  units: ExportUnit
+  dpi: number
+  customDpi: string
+  fileName: string
+  directory: string
+}
+
+export type CodeSettings = {
+  activeView: boolean
+  exportOpen: boolean
+  annotations: MapAnnotations
+  aspect: AspectSettings
+  file: FileSettings
+}
+
+const INITIAL_WIDTH = 1200
+
+export const INITIAL_SETTINGS: CodeSettings = {
+  activeView: false,
+  exportOpen: false,
+  annotations: DEFAULT_MAP_ANNOTATIONS,
+  aspect: INITIAL_ASPECT,
+  file: {
+    format: 'png',
+    width: INITIAL_WIDTH,
+    height: 900,
+    units: 'px',
+    dpi: 150,
+    customDpi: '',
+    fileName: 'map.png',
+    directory: '',
+  },
+}
+
+/** Height, tile zoom, legend and arrow are taken from the map anew; all else stays as the user left it. */
+export function atOpening(settings: CodeSettings, map: SpatialState, editor: Sides | null): CodeSettings {
+  const { annotations, aspect, file } = settings
+  return {
+    ...settings,
+    annotations: { ...annotations, ...seededAnnotations(map) },
+    aspect: { ...aspect, tileZoom: clamp(Math.round(map.viewState.zoom), 1, 18) },
+    file: editor ? { ...file, height: heightFor(INITIAL_WIDTH, editor) } : file,
+  }
+}
+
+/** Another preset or orientation gives the file its height, unless the ratio is the user's own. */
+export function withAspect(
+  settings: CodeSettings,
+  change: Partial<AspectSettings>,
+  editor: Sides | null,
+): CodeSettings {
+  const { aspect: before, file } = settings
+  const aspect = { ...before, ...change }
+  const isReshaped = aspect.arPreset !== before.arPreset || aspect.arOrientation !== before.arOrientation
+  const sides = isReshaped && aspect.arPreset !== 'custom' && targetSides(aspect, editor)
+  return { ...settings, aspect, file: sides ? { ...file, height: heightFor(file.width, sides) } : file }
+}
+
+export function withFormat(file: FileSettings, format: PlotFormat): FileSettings {
+  return format === file.format
+    ? file
+    : { ...file, format, fileName: `${file.fileName.replace(/\.[^.]+$/, '')}.${format}` }
+}

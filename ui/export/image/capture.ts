@@ -1,0 +1,141 @@
+/** Draws the map afresh at the size of the picture, with its legend and north arrow, and makes a file of it. */
+import { getFontEmbedCSS, toCanvas } from 'html-to-image'
+import type { MapLibreMap } from 'maplibre-gl'
+import type { PlotFormat } from '@/core/r/protocol'
+import type { Renderer } from '../exported-map'
+
+export type CaptureOptions = { widthPx: number; heightPx: number; dpi: number; format: PlotFormat; marginPx: number }
+
+/** The longest side of a canvas that browsers make. */
+const MAX_SIDE = 16_384
+/** Of a PDF page: 200 inches. */
+const MAX_PAGE_POINTS = 14_400
+const PATIENCE_MS = 60_000
+/** Below this the encoder halves the resolution of colours, which smears thin lines. */
+const JPEG_QUALITY = 1
+
+/** The container's size in CSS pixels while it is captured, and the picture's pixels for each of them. */
+type Stage = { width: number; height: number; scale: number }
+
+/** Grown in one direction only, so that all of the view stays in it at the same zoom. */
+function stageFor({ clientWidth, clientHeight }: HTMLElement, widthPx: number, heightPx: number): Stage {
+  if (!clientWidth || !clientHeight) throw new Error('The map has no size on screen.')
+  const scale = Math.min(widthPx / clientWidth, heightPx / clientHeight)
+  // Less a rounding error, which would add a pixel.
+  const covering = (pixels: number) => Math.ceil(pixels / scale - 1e-6)
+  const [width, height] = [covering(widthPx), covering(heightPx)]
+  if (Math.max(width, height) > MAX_SIDE) throw new Error('The picture is too narrow for its length.')
+  // The renderer rounds its canvas down, where that error would cost one.
+  return { width, height, scale: scale + 1e-9 }
+}
+
+/** Lays the container out for the picture. On screen it keeps its place, and shows what it did. Returns the undoing. */
+function enterStage(container: HTMLElement, map: MapLibreMap, { width, height, scale }: Stage): () => void {
+  const { cssText } = container.style
+  const camera = { center: map.getCenter(), zoom: map.getZoom() }
+  const ownRatio = map._overridePixelRatio
+  const shown = container.getBoundingClientRect()
+  const [x, y] = [(width - shown.width) / 2, (height - shown.height) / 2]
+
+  const box = { width: `${width}px`, height: `${height}px`, margin: `${-y}px ${-x}px` }
+  Object.assign(container.style, { ...box, flex: 'none', clipPath: `inset(${y}px ${x}px)` })
+  // The renderer would zoom in rather than show anything beyond the poles.
+  map.setTransformConstrain((center, zoom) => ({ center, zoom }))
+  map.setPixelRatio(scale)
+
+  return () => {
+    container.style.cssText = cssText
+    // A ratio that was set would no longer follow the screen's.
+    map._overridePixelRatio = ownRatio
+    map.resize().setTransformConstrain(null).jumpTo(camera)
+  }
+}
+
+/** Features reach the renderer a frame after they were fetched, so it must rest for several in a row. */
+async function untilDrawn(map: MapLibreMap, renderer: Renderer): Promise<void> {
+  const deadline = performance.now() + PATIENCE_MS
+  for (let quiet = 0; quiet < 3; quiet = map.loaded() && !map.isMoving() && !renderer.isFetching() ? quiet + 1 : 0) {
+    if (renderer.getMap() !== map) throw new Error('The map was closed.')
+    if (performance.now() > deadline) throw new Error('The map did not finish loading.')
+    await new Promise(requestAnimationFrame)
+  }
+}
+
+let embeddedFonts: string | undefined
+
+/** What lies over the map, on a clear ground; null when nothing does. */
+async function drawOverlays(container: HTMLElement, map: MapLibreMap, { width, height, scale }: Stage) {
+  const filter = (node: Node) =>
+    !(node instanceof Element && (node.hasAttribute('data-export-hide') || node.contains(map.getCanvas())))
+  if (![...container.children].some(filter)) return null
+  embeddedFonts ??= await getFontEmbedCSS(container)
+  return toCanvas(container, {
+    ...{ width, height, filter, pixelRatio: scale },
+    fontEmbedCSS: `${embeddedFonts} * { scrollbar-width: none !important }`,
+    style: { margin: '0', clipPath: 'none', background: 'none' },
+  })
+}
+
+async function drawPicture(
+  container: HTMLElement,
+  renderer: Renderer,
+  { widthPx, heightPx, marginPx }: CaptureOptions,
+) {
+  const map = renderer.getMap()
+  const context = Object.assign(document.createElement('canvas'), { width: widthPx, height: heightPx }).getContext('2d')
+  if (!map || !context) throw new Error('The map is not drawn.')
+  const inner = [marginPx, marginPx, widthPx - 2 * marginPx, heightPx - 2 * marginPx] as const
+  const stage = stageFor(container, inner[2], inner[3])
+
+  const leaveStage = enterStage(container, map, stage)
+  try {
+    await untilDrawn(map, renderer)
+    // Only now: a database layer's legend follows its features.
+    const overlays = await drawOverlays(container, map, stage)
+    context.fillStyle = '#ffffff'
+    context.fillRect(0, 0, widthPx, heightPx)
+    context.rect(...inner)
+    context.clip()
+    context.fillStyle = getComputedStyle(container).backgroundColor
+    context.fillRect(...inner)
+    // Pixel for pixel, unless the graphics driver gave the renderer a smaller canvas.
+    const [width, height] = [Math.floor(stage.width * stage.scale), Math.floor(stage.height * stage.scale)]
+    for (const layer of [map.getCanvas(), overlays])
+      if (layer) context.drawImage(layer, marginPx, marginPx, width, height)
+    return context.canvas
+  } finally {
+    if (renderer.getMap() === map) leaveStage()
+  }
+}
+
+async function asPdf(picture: HTMLCanvasElement, [width, height]: [number, number]): Promise<string> {
+  const { jsPDF } = await import('jspdf')
+  const pdf = new jsPDF({ unit: 'pt', format: [width, height], orientation: width > height ? 'landscape' : 'portrait' })
+  return pdf.addImage(picture, 'PNG', 0, 0, width, height, undefined, 'FAST').output('datauristring')
+}
+
+/** The whole file as a data URI. The margin is white, and part of the size. */
+export async function captureMapContainer(
+  container: HTMLElement,
+  renderer: Renderer,
+  options: CaptureOptions,
+): Promise<string> {
+  const { widthPx, heightPx, dpi, format, marginPx } = options
+  const page: [number, number] = [(widthPx / dpi) * 72, (heightPx / dpi) * 72]
+  if (Math.max(widthPx, heightPx) > MAX_SIDE) throw new Error(`A side can have at most ${MAX_SIDE} pixels.`)
+  if (marginPx < 0) throw new Error('A margin cannot be negative.')
+  if (2 * marginPx >= Math.min(widthPx, heightPx)) throw new Error('The margins leave no room for the map.')
+  if (format === 'pdf' && Math.max(...page) > MAX_PAGE_POINTS)
+    throw new Error('A PDF page can measure at most 200 inches.')
+
+  const picture = await drawPicture(container, renderer, options)
+  const uri =
+    format === 'pdf'
+      ? await asPdf(picture, page)
+      : picture.toDataURL(format === 'png' ? 'image/png' : 'image/jpeg', JPEG_QUALITY)
+  // A canvas that got no memory says so only by being empty.
+  if (dataUriToBase64(uri) === '') throw new Error('There is not enough memory for a picture of this size.')
+  return uri
+}
+
+export const dataUriToBase64 = (dataUri: string) => dataUri.slice(dataUri.indexOf(',') + 1)
