@@ -43,5 +43,7 @@ function spellingsOf(keys: Keys): string[] {
 export function hideSecrets(text: string): string {
   const { keys } = useApiKeysStore.getState()
   if (known?.keys !== keys) known = { keys, spellings: spellingsOf(keys) }
-  return known.spellings.reduce((shown, secret) => shown.replaceAll(secret, MASK), text)
+  // Every line of output comes by, and looking is ten times cheaper than replacing nothing.
+  const present = known.spellings.filter((secret) => text.includes(secret))
+  return present.reduce((shown, secret) => shown.replaceAll(secret, MASK), text)
 }
