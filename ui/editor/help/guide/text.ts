@@ -237,50 +237,45 @@ run on their own.
 - A tool can only use data that is already loaded in R.`,
 
   loaddata: `
-This dialog brings a file into R step by step: choose the file, check a preview, name the result.
+This dialog brings a file into R: choose the file, check its columns, name the result. The R code that reads it appears
+in the console, ready for a script.
 
-Open it with the **Load Data** button in the toolbar.
+Open it with the **Load Data** button in the toolbar, or with **Load file…** on a file in the databases panel.
 
 # Files it reads
 
-- **Delimited text**, such as CSV and TSV.
-- **Spreadsheets** from Excel and OpenDocument.
-- **Shapefile**, **GeoJSON** and **GeoPackage** for map data.
-- R's own data files, and several other formats.
+- **Delimited text**: CSV, TSV and other separators.
+- **Spreadsheets** from Excel and OpenDocument. The latter need the package {readODS}.
+- **JSON**, **SAS**, **SPSS** and **Stata** files; **Parquet** and **Feather** with the package {arrow}.
+- **Map data**: Shapefile, GeoJSON, KML, GeoPackage and others, and rasters such as GeoTIFF.
 
-# The preview
+# The columns
 
-The first rows are shown before anything is loaded. If they look wrong, adjust these:
+**Preview Columns** lists the columns and their types, judged by the first 10,000 rows. If they look wrong, change the
+delimiter, the encoding, the rows to skip, the sheet or the layer, and press **Refresh Columns**. Then you can:
 
-- **Header**: whether the first row holds the column names.
-- **Separator**: the character between the columns.
-- **Skip**: how many rows to leave out at the top.
+- Leave a column out, with the eye before its name.
+- Give it another type. Choose **character** for codes such as 02134, which would lose their zero as numbers.
+- Replace its values by a formula, or add a column: {log(height)}.
 
 # Tips
 
-- Give the object a short name without spaces. You will type it often.
+- Only dates that begin with their year can be cast. For others write a formula: {as.Date(day, "%d/%m/%Y")}.
+- A raster has no preview and opens no tab. Add it to the map in the Spatial Editor.
 - A very large file takes a while and has to fit into your computer's memory.`,
 
   connector: `
-The data connector pulls data from outside sources straight into R, with nothing to download and unpack by hand.
+The data connector pulls data from the web straight into R. It shows the R code it will run, and opens the result.
 
 Open it with the **Data Connector** button in the toolbar.
 
-# What you need for Kaggle
+# Sources
 
-**Kaggle** is a large collection of public datasets. You need a free account and an **API key**, which you create in
-your Kaggle account's settings.
+Under **Browse Sources**, choose a source and a dataset, fill in the form and press **Load**. Sources marked **LIVE** are
+searched as you type: Kaggle, FRED and the open data portals of New York, Chicago and Canada. For a Kaggle dataset, tick
+the files you want.
 
-You also need the dataset's reference. It is the end of the dataset's web address and has the form {owner/dataset-name}.
-
-# Loading a dataset
-
-Choose Kaggle among the sources, then:
-
-1. Enter the dataset's reference, and your user name and key under **Settings**.
-2. List the files in the dataset.
-3. Choose the file you want.
-4. Load it into R.
+Each source needs the R package named in its code's first line. Some need a key, which you enter under **Settings**.
 
 # Web services
 
@@ -296,9 +291,13 @@ A row must match all filters, and a date stands for its whole day. The **Row lim
 for SDMX it counts the latest observations of each series, and Macrostrat always sends all it finds. When a server stops
 short of the limit although more rows may match, the console warns you.
 
+# A request of your own
+
+Under **Manual**, describe one request: its address, a header and query parameters. The answer may be JSON, CSV or
+GeoJSON. A GeoTIFF is read where it lies, piece by piece.
+
 # Tips
 
-- Treat the key like a password: never put it into a script.
-- Large datasets take a while to download.
-- The loaded data shows up in the environment, like any other object.`,
+- Keys and header values show as asterisks in the code and in the console. Never put them into a script.
+- OpenStreetMap and daily weather data arrive as a list of tables. The tab shows one; the environment has them all.`,
 }
