@@ -161,6 +161,15 @@ describe('running a script', () => {
     await expect.poll(lastEntry).toEqual({ type: 'output', text: '[1] 22' })
   })
 
+  test('each statement once and in order, however quick the presses', async () => {
+    await openScript(app, 'quick.R', `${HOLD}\nq <- 8\nq <- q / 2\nq <- q - 1\nq\n`)
+    for (let n = 0; n < 5; n++) await press('Control+Enter')
+    await expect.poll(() => cursorLine(app)).toBe(6)
+    release()
+    await untilBusy(false)
+    await expect.poll(lastEntry).toEqual({ type: 'output', text: '[1] 3' })
+  })
+
   test('leaves the cursor to whoever typed on during the run', async () => {
     await openScript(app, 'slow.R', `${HOLD}\n\n`)
     await press('Control+Enter')

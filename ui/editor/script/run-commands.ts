@@ -28,11 +28,9 @@ export async function runCurrentLine(editor: Editor): Promise<void> {
   if (model.getLineContent(start).trim() === '') return moveTo(editor, firstFilledLine(model, start))
 
   const end = findChunkEnd(model, start)
+  // At once, or a quick second press would run the statement again.
+  moveTo(editor, Math.min(end + 1, model.getLineCount()))
   await executeCode(model, wholeLines(model, start, end))
-  // Whoever has typed on or gone elsewhere during the run keeps the cursor.
-  if (editor.getModel() === model && editor.getPosition()?.equals(cursor)) {
-    moveTo(editor, Math.min(end + 1, model.getLineCount()))
-  }
 }
 
 export async function runSelection(editor: Editor): Promise<void> {
