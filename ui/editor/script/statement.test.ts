@@ -17,6 +17,12 @@ test.each([
   ['a string of several lines', ['x <- "one', '', 'two" # done,']],
   ['an apostrophe in a backticked name', ["df$`Driver's age` <- 1"]],
   ['a hash in a backticked name', ['c(`#` = 1)']],
+  ['a condition and its body', ['if (FALSE) # never', '  unlink("data")']],
+  ['heads within heads', ['for (i in seq(3))', '  while (a &&', '    f(")"))', '', '    g(i)']],
+  ['a function whose brace stands alone', ['f <- function(x)', '{', '  x', '}']],
+  ['a short function', ['f <- \\(x)', '  x']],
+  ['a condition with its body on one line', ['if (a) f(b)']],
+  ['a call whose name ends like a keyword', ['my.function(x)']],
   ['a closing bracket too many', ['x)']],
 ])('%s is one statement', (_, statement) => {
   expect(findChunkEnd(linesOf(['before +', ...statement, 'after', 'end']), 2)).toBe(statement.length + 1)

@@ -3,34 +3,47 @@ export type Lines = { getLineCount(): number; getLineContent(line: number): stri
 
 const needsContinuation = (code: string) => /([-+*/^~,<>!]|[<>!]=|&&|\|\||%[^%\s]*%)$/.test(code)
 
-type Nesting = { depth: number; quote: string | null }
+const HEAD_KEYWORD = /((?<![\w.])(if|for|while|function)|\\)$/
+const opensHead = (before: string) => HEAD_KEYWORD.test(before.trimEnd().slice(-'.function'.length))
+
+/** `brackets` has an entry for each open one: whether it began the head of an `if`, a loop or a function. */
+type Nesting = { depth: number; brackets: boolean[]; quote: string | null }
 
 /** Follows one line's brackets and quotes; `code` is the line without its comment. */
-function readLine(line: string, { depth, quote }: Nesting): Nesting & { code: string } {
-  for (let i = 0; i < line.length; i++) {
+function readLine(line: string, nesting: Nesting): Nesting & { code: string; endsInHead: boolean } {
+  const brackets = [...nesting.brackets]
+  let { depth, quote } = nesting
+  let headEnd = -1
+  let i = 0
+  for (; i < line.length; i++) {
     const char = line.charAt(i)
     if (quote) {
       if (char === '\\') i++
       else if (char === quote) quote = null
-    } else if (char === '#') return { depth, quote, code: line.slice(0, i) }
+    } else if (char === '#') break
     else if ('"\'`'.includes(char)) quote = char
-    else if ('([{'.includes(char)) depth++
-    else if (')]}'.includes(char)) depth--
+    else if ('([{'.includes(char)) {
+      depth++
+      brackets.push(char === '(' && opensHead(line.slice(0, i)))
+    } else if (')]}'.includes(char)) {
+      depth--
+      if (brackets.pop()) headEnd = i + 1
+    }
   }
-  return { depth, quote, code: line }
+  const code = line.slice(0, i).trimEnd()
+  return { depth, brackets, quote, code, endsInHead: headEnd === code.length }
 }
 
 /** The last line of the statement that starts at line `start`. */
 export function findChunkEnd(lines: Lines, start: number): number {
   const last = lines.getLineCount()
-  let nesting: Nesting = { depth: 0, quote: null }
+  let nesting: Nesting = { depth: 0, brackets: [], quote: null }
   let continues = false
   for (let line = start; line < last; line++) {
     const read = readLine(lines.getLineContent(line), nesting)
     nesting = read
-    const code = read.code.trimEnd()
     // A blank or comment line inside a pipe leaves the pipe open.
-    if (code) continues = needsContinuation(code)
+    if (read.code) continues = read.endsInHead || needsContinuation(read.code)
     if (!nesting.quote && nesting.depth <= 0 && !continues) return line
   }
   return last
