@@ -63,6 +63,7 @@ afterEach(() => vi.restoreAllMocks())
 
 test.each([
   ['medi', '', 'median(|)'],
+  ['mda', '', 'median(|)'],
   ['medi', '(x)', 'median|(x)'],
   ['median(', ')', 'median(na.rm = |)'],
   ['df$my', '', 'df$`my col`|'],
@@ -102,6 +103,8 @@ test.each([
   ['median(', false],
   ['fit()$med', false],
   ['?median', false],
+  ['select(\nmda', false],
+  ['y ~\nMed', false],
   ['med', true],
   ['median(1)\nmedian', true],
   ['# med\n"med"\nmed', true],

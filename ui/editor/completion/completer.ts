@@ -65,9 +65,12 @@ export function createCompleter(host: CompletionHost) {
     names.fetchWanted(result.wants)
     const { candidates, from, to } = result
     const caret = opensPopup(result, text, trigger) && host.caretRect(from)
-    const previous = store.getState()?.selected ?? 0
-    const selected = previous < candidates.length ? previous : 0
-    const isWanted = trigger === 'manual' || selected > 0
+    const previous = store.getState()
+    const selected = previous && previous.selected < candidates.length ? previous.selected : 0
+    // Typing on may put an entry under the selection that the user never moved to.
+    const isStillChosen =
+      selected > 0 && previous?.isWanted && previous.candidates[selected]?.label === candidates[selected]?.label
+    const isWanted = trigger === 'manual' || Boolean(isStillChosen)
     store.setState(caret ? { candidates, selected, isWanted, from, to, caret } : null, true)
   }
 
@@ -103,10 +106,13 @@ export function createCompleter(host: CompletionHost) {
     query('acceptance')
   }
 
-  /** A list that came unasked must not take the Enter after a whole name. Tab still accepts from it. */
+  /** A list that came unasked must not take the Enter after a whole name, nor for a loose match. Tab accepts any. */
   function endsLine(): boolean {
     const state = store.getState()
     if (!state || !lastQuery || state.isWanted) return false
+    const typed = lastQuery.text.slice(state.from, lastQuery.offset)
+    const { label = '', insertText = '' } = state.candidates[state.selected] ?? {}
+    if (!label.startsWith(typed) && !insertText.startsWith(typed)) return true
     return isFinished(lastQuery.text, lastQuery.offset, state.candidates, names.deps().index)
   }
 
