@@ -196,6 +196,25 @@ describe('saving', () => {
     expect([readFileSync(path, 'utf8'), await editorText(app)]).toEqual(['1 + 2', '1 + 2'])
   })
 
+  test('a file changed elsewhere is read anew when opened, and overwritten only after a question', async () => {
+    await openScript(app, 'shared.R', 'first')
+    await newScript(app)
+    const path = await openScript(app, 'shared.R', 'second')
+    await expect.poll(() => editorText(app)).toBe('second')
+    expect(await tabTitle()).toBe('shared.R')
+
+    await retype('1')
+    writeFileSync(path, 'third')
+    await press('Control+s')
+    await button('Cancel').click()
+    await button('Save (Ctrl+S)').click()
+    await button('Overwrite').waitFor()
+    expect(readFileSync(path, 'utf8')).toBe('third')
+    await button('Overwrite').click()
+    await expect.poll(tabTitle).toBe('shared.R')
+    expect(readFileSync(path, 'utf8')).toBe('1')
+  })
+
   test('an edited function outlives its session, is saved into the new one and follows a redefinition', async () => {
     await app.page.getByRole('tab', { name: 'f()' }).click()
     await expect.poll(() => editorText(app)).toBe('f <- function() 2 +')

@@ -1,6 +1,7 @@
 import { errorMessage } from '@/core/r/errors'
 import { consoleError } from '@/core/r/run'
 import { findTab, useEditorStore } from '@/core/stores/editor'
+import { confirmOverwrite } from './overwrite-question'
 
 /** Asks for a script file and opens it. Gives its tab's id, or null when the user cancels or the file can't be read. */
 export async function openScriptFile(): Promise<string | null> {
@@ -10,7 +11,11 @@ export async function openScriptFile(): Promise<string | null> {
     const content = await desktopBridge.file.read(path)
     // Receiving a long script and showing it would add up to one long stall.
     await new Promise((resolve) => setTimeout(resolve))
-    return useEditorStore.getState().addTab(path, content)
+    const { addTab, resetTabContent } = useEditorStore.getState()
+    const id = addTab(path, content)
+    // A tab that was open already may hold an older text.
+    if (!findTab(id)?.isDirty) resetTabContent(id, content)
+    return id
   } catch (error) {
     consoleError(`Could not open the file: ${errorMessage(error)}`)
     return null
@@ -27,12 +32,21 @@ export async function saveTabAs(id = useEditorStore.getState().activeTabId): Pro
   await save(id, null)
 }
 
+/** Whether the file holds text that the tab has never seen. One that is gone or unreadable has none to lose. */
+async function wasChangedElsewhere(id: string, path: string): Promise<boolean> {
+  const onDisk = await desktopBridge.file.read(path).catch(() => null)
+  const tab = findTab(id)
+  return onDisk !== null && onDisk !== tab?.savedContent && onDisk !== tab?.content
+}
+
 async function save(id: string, knownPath: string | null) {
   const asked = findTab(id)
   if (!asked || asked.type === 'data-viewer') return
   try {
     const path = knownPath ?? (await desktopBridge.dialog.saveFile())
     if (!path) return
+    // The file dialog asks by itself.
+    if (knownPath && (await wasChangedElsewhere(id, path)) && !(await confirmOverwrite(path))) return
     // Read only now: the user may have typed on while the dialog was open.
     const { content } = findTab(id) ?? asked
     await desktopBridge.file.write(path, content)

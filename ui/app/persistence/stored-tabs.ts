@@ -1,6 +1,6 @@
 import { isJsonObject } from '@/core/json-file'
 import { elements, isText, member } from '@/core/records'
-import { type EditorTab, isCodeTab, makeUntitledTab, useEditorStore } from '@/core/stores/editor'
+import { type EditorTab, fileTitle, isCodeTab, makeUntitledTab, useEditorStore } from '@/core/stores/editor'
 
 /** The code tabs as "session.json" and a project's manifest hold them. */
 export type SessionData = { tabs: EditorTab[]; activeTabId: string | null; untitledCounter: number }
@@ -21,9 +21,12 @@ export function buildSessionData(): SessionData {
 async function withFileText(tab: EditorTab): Promise<EditorTab> {
   if (!tab.filePath) return tab
   try {
-    const savedContent = await desktopBridge.file.read(tab.filePath)
-    const content = tab.isDirty ? tab.content : savedContent
-    return { ...tab, content, savedContent, isDirty: content !== savedContent }
+    const onDisk = await desktopBridge.file.read(tab.filePath)
+    // A stored title could pass one file off as another.
+    const titled = { ...tab, fileName: fileTitle(tab.filePath) }
+    // The stored `savedContent` stays, so that a save notices a file that has changed since.
+    if (tab.isDirty && tab.content !== onDisk) return titled
+    return { ...titled, content: onDisk, savedContent: onDisk, isDirty: false }
   } catch {
     return { ...tab, filePath: null, savedContent: '', isDirty: true }
   }

@@ -64,7 +64,7 @@ export function makeUntitledTab(counter: number, content = ''): EditorTab {
   }
 }
 
-const fileTitle = (path: string) => basename(path) || 'Unknown'
+export const fileTitle = (path: string) => basename(path) || 'Unknown'
 const viewerTitle = (objectName: string, objectClass: string) => `${objectName} [${objectClass}]`
 
 function onlyUntitledTab(untitledCounter: number): TabSet {
