@@ -215,6 +215,29 @@ describe('saving', () => {
     expect(readFileSync(path, 'utf8')).toBe('1')
   })
 
+  test('closing a tab asks about unsaved text, and a cancelled save keeps the tab', async () => {
+    const path = await openScript(app, 'closing.R', '')
+    const question = app.page.getByRole('dialog', { name: 'Unsaved changes' })
+    await type('1')
+    await press('Control+w')
+    expect(await question.textContent()).not.toContain('always kept')
+    await button('Cancel').click()
+    await button('Close closing.R').click()
+    await question.getByRole('button', { name: 'Save', exact: true }).click()
+    await button('Close closing.R').waitFor({ state: 'detached' })
+    expect(readFileSync(path, 'utf8')).toBe('1')
+
+    await newScript(app)
+    const closeMark = button(`Close ${await tabTitle()}`)
+    await type('2')
+    await closeMark.click()
+    await question.getByRole('button', { name: 'Save', exact: true }).click()
+    await app.chooseFile(null)
+    await closeMark.click()
+    await button("Don't Save").click()
+    await closeMark.waitFor({ state: 'detached' })
+  })
+
   test('an edited function outlives its session, is saved into the new one and follows a redefinition', async () => {
     await app.page.getByRole('tab', { name: 'f()' }).click()
     await expect.poll(() => editorText(app)).toBe('f <- function() 2 +')

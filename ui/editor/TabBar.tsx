@@ -6,6 +6,7 @@ import { IconButton } from '@/core/components/IconButton'
 import { type EditorTab, useEditorStore } from '@/core/stores/editor'
 import { CreateDataDialog } from './create-data/CreateDataDialog'
 import { DATA_KINDS, type DataKind } from './create-data/code'
+import { requestCloseTab } from './save-tab'
 
 export function TabBar() {
   const { tabs, activeTabId, addTab } = useEditorStore()
@@ -48,7 +49,7 @@ function TabIcon({ type }: Pick<EditorTab, 'type'>) {
 }
 
 function Tab({ tab, isActive }: { tab: EditorTab; isActive: boolean }) {
-  const { setActiveTab, closeTab } = useEditorStore.getState()
+  const { setActiveTab } = useEditorStore.getState()
   const frame = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const strip = frame.current?.parentElement
@@ -85,7 +86,7 @@ function Tab({ tab, isActive }: { tab: EditorTab; isActive: boolean }) {
         type="button"
         aria-label={`Close ${tab.fileName}`}
         className="absolute right-1 mb-0.5 rounded p-1 text-muted opacity-0 hover:text-error focus-visible:opacity-100 group-hover:opacity-100"
-        onClick={() => closeTab(tab.id)}
+        onClick={() => requestCloseTab(tab.id)}
       >
         <X className="size-3" />
       </button>

@@ -1,6 +1,7 @@
 import { errorMessage } from '@/core/r/errors'
-import { consoleError } from '@/core/r/run'
+import { consoleError, runCode } from '@/core/r/run'
 import { findTab, useEditorStore } from '@/core/stores/editor'
+import { askAboutUnsaved } from '@/core/stores/unsaved-dialog'
 import { confirmOverwrite } from './overwrite-question'
 
 /** Asks for a script file and opens it. Gives its tab's id, or null when the user cancels or the file can't be read. */
@@ -30,6 +31,23 @@ export async function saveTab(id = useEditorStore.getState().activeTabId): Promi
 /** Asks for a file and writes a tab (by default the active one) to it. Failures go to the console. */
 export async function saveTabAs(id = useEditorStore.getState().activeTabId): Promise<void> {
   await save(id, null)
+}
+
+/** A script is saved to its file, a function to the R session. */
+export async function handleSave(id = useEditorStore.getState().activeTabId): Promise<void> {
+  const tab = findTab(id)
+  if (tab?.type !== 'function-editor') return saveTab(id)
+  const { success } = await runCode(tab.content.replaceAll('\r\n', '\n'))
+  if (success) useEditorStore.getState().markTabRun(id, tab.content)
+}
+
+/** Closes a tab (by default the active one), asking first about unsaved text. A cancelled or failed save keeps it. */
+export async function requestCloseTab(id = useEditorStore.getState().activeTabId): Promise<void> {
+  const tab = findTab(id)
+  const choice = tab?.isDirty ? await askAboutUnsaved('tab', tab.fileName) : 'discard'
+  if (choice === 'cancel') return
+  if (choice === 'save') await handleSave(id)
+  if (choice === 'discard' || !findTab(id)?.isDirty) useEditorStore.getState().closeTab(id)
 }
 
 /** Whether the file holds text that the tab has never seen. One that is gone or unreadable has none to lose. */

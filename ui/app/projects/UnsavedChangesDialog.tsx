@@ -1,9 +1,20 @@
 import { Button, CancelButton } from '@/core/components/Button'
 import { Modal } from '@/core/components/Modal'
-import { choose, useUnsavedDialog } from './unsaved-prompt'
+import { choose, useUnsavedDialog } from '@/core/stores/unsaved-dialog'
+
+const TEXTS = {
+  project: {
+    question: 'has unsaved changes to the R environment and workspace. Save them before continuing?',
+    note: 'Your open scripts and scratch tabs are always kept regardless of this choice.',
+  },
+  tab: {
+    question: 'has unsaved changes. Save them before closing it?',
+    note: "Text that you don't save is lost.",
+  },
+}
 
 export function UnsavedChangesDialog() {
-  const { open, projectName } = useUnsavedDialog()
+  const { open, subject, name } = useUnsavedDialog()
   return (
     <Modal
       open={open}
@@ -24,10 +35,9 @@ export function UnsavedChangesDialog() {
       }
     >
       <p className="wrap-anywhere text-sm text-soft">
-        <strong className="font-semibold text-fg">{projectName}</strong> has unsaved changes to the R environment and
-        workspace. Save them before continuing?
+        <strong className="font-semibold text-fg">{name}</strong> {TEXTS[subject].question}
       </p>
-      <p className="mt-2 text-muted">Your open scripts and scratch tabs are always kept regardless of this choice.</p>
+      <p className="mt-2 text-muted">{TEXTS[subject].note}</p>
     </Modal>
   )
 }

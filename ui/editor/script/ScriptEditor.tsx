@@ -7,20 +7,20 @@ import { SceneArt } from '@/core/themes/SceneArt'
 import { useThemeStore } from '@/core/themes/store'
 import { CompletionPopup } from '../completion/CompletionPopup'
 import { useCompletion } from '../completion/use-completion'
+import { handleSave, requestCloseTab } from '../save-tab'
 import { showTabs } from './documents'
 import { editorHost, wireCompletion } from './editor-completion'
 import { createEditor, type Editor } from './monaco'
-import { handleSave, runAll, runCurrentLine, runSelection } from './run-commands'
+import { runAll, runCurrentLine, runSelection } from './run-commands'
 
 const BUSY_ELSEWHERE = 'input, textarea, select, [role=dialog], [role=menu]'
 
 function bindKeys(editor: Editor) {
-  const tabs = useEditorStore.getState
   editor.addCommand(KeyMod.CtrlCmd | KeyCode.Enter, () => runCurrentLine(editor), 'editorTextFocus')
   editor.addCommand(KeyMod.Shift | KeyCode.Enter, () => runSelection(editor), 'editorTextFocus')
-  editor.addCommand(KeyMod.CtrlCmd | KeyCode.KeyS, handleSave)
-  editor.addCommand(KeyMod.CtrlCmd | KeyCode.KeyN, () => tabs().addTab())
-  editor.addCommand(KeyMod.CtrlCmd | KeyCode.KeyW, () => tabs().closeTab(tabs().activeTabId))
+  editor.addCommand(KeyMod.CtrlCmd | KeyCode.KeyS, () => handleSave())
+  editor.addCommand(KeyMod.CtrlCmd | KeyCode.KeyN, () => useEditorStore.getState().addTab())
+  editor.addCommand(KeyMod.CtrlCmd | KeyCode.KeyW, () => requestCloseTab())
 }
 
 /** The active tab's text in the code editor, under the strip with the run buttons. */

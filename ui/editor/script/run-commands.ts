@@ -1,7 +1,5 @@
 import { editor as monaco, Range } from 'monaco-editor/editor/editor.api'
 import { runCode } from '@/core/r/run'
-import { useEditorStore } from '@/core/stores/editor'
-import { saveTab } from '../save-tab'
 import type { Editor } from './monaco'
 import { findChunkEnd, firstFilledLine } from './statement'
 
@@ -44,13 +42,4 @@ export async function runSelection(editor: Editor): Promise<void> {
 export async function runAll(editor: Editor): Promise<void> {
   const model = editor.getModel()
   if (model) await executeCode(model, model.getFullModelRange())
-}
-
-/** A script is saved to its file, a function to the R session. */
-export async function handleSave(): Promise<void> {
-  const { getActiveTab, markTabRun } = useEditorStore.getState()
-  const tab = getActiveTab()
-  if (tab?.type !== 'function-editor') return saveTab()
-  const { success } = await runCode(tab.content.replaceAll('\r\n', '\n'))
-  if (success) markTabRun(tab.id, tab.content)
 }
