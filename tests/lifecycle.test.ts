@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { PER_RUN_FILES } from '../shell/application'
 import { App } from './support/app'
@@ -143,4 +143,15 @@ test('unsaved text of scripts and functions outlives a quit, and the files of th
   expect(readFileSync(path, 'utf8')).toBe('saved')
   await showTab('recorded.R')
   await expect.poll(() => editorText(app)).toBe('changed elsewhere')
+})
+
+test("scratch text that can't be written holds the quit back once", async () => {
+  await newScript(app)
+  await app.page.keyboard.insertText('precious')
+  await expect.poll(() => userFile(app, 'session.json').tabs.at(-1).content).toBe('precious')
+  rmSync(`${app.userData}/session.json`)
+  mkdirSync(`${app.userData}/session.json`)
+  await app.requestClose()
+  await expect.poll(() => consoleText(app)).toContain('The open scripts could not be kept')
+  await app.quit()
 })

@@ -7,6 +7,8 @@ export type JsonFileStore = {
   /** An empty object when the file is missing, unreadable or holds no JSON object. */
   read(): Promise<JsonObject>
   write(data: unknown): Promise<void>
+  /** For a caller who must know that the data is safe. */
+  writeOrThrow(data: unknown): Promise<void>
   merge(patch: JsonObject): Promise<void>
 }
 
@@ -29,7 +31,7 @@ function queueOf(path: string): Queue {
   return queue
 }
 
-/** None of the store's operations fails: a failed write is logged under `logLabel`. */
+/** Only `writeOrThrow` fails: any other failed write is logged under `logLabel`. */
 export function createJsonFileStore(fileName: string, logLabel: string): JsonFileStore {
   const filePath = async () => `${await getDataPath()}/${fileName}`
 
@@ -43,17 +45,16 @@ export function createJsonFileStore(fileName: string, logLabel: string): JsonFil
   }
 
   async function save(content: () => unknown): Promise<void> {
-    try {
-      const path = await filePath()
-      await queueOf(path)(async () => desktopBridge.file.write(path, JSON.stringify(await content())))
-    } catch (error) {
-      console.warn(`[${logLabel}] Failed to save:`, error)
-    }
+    const path = await filePath()
+    await queueOf(path)(async () => desktopBridge.file.write(path, JSON.stringify(await content())))
   }
+
+  const warn = (error: unknown) => console.warn(`[${logLabel}] Failed to save:`, error)
 
   return {
     read,
-    write: (data) => save(() => data),
-    merge: (patch) => save(async () => ({ ...(await read()), ...patch })),
+    write: (data) => save(() => data).catch(warn),
+    writeOrThrow: (data) => save(() => data),
+    merge: (patch) => save(async () => ({ ...(await read()), ...patch })).catch(warn),
   }
 }

@@ -12,8 +12,8 @@ const file = createJsonFileStore('session.json', 'Session')
 /** Until the file's tabs are in the editor, the editor holds others, which must not replace them. */
 let isLoaded = false
 
-export async function saveSession(): Promise<void> {
-  if (isLoaded && useProjectStore.getState().path === null) await file.write(buildSessionData())
+export async function saveSession(write = file.write): Promise<void> {
+  if (isLoaded && useProjectStore.getState().path === null) await write(buildSessionData())
 }
 
 const pendingSave = debouncer(saveSession, 2000)
@@ -22,11 +22,18 @@ const promptSave = debouncer(saveSessionImmediate, 200)
 
 export const saveSessionDebounced = pendingSave.trigger
 
-export function saveSessionImmediate(): Promise<void> {
+function saveNow(write: typeof file.write): Promise<void> {
   pendingSave.cancel()
   promptSave.cancel()
-  return saveSession()
+  return saveSession(write)
 }
+
+export function saveSessionImmediate(): Promise<void> {
+  return saveNow(file.write)
+}
+
+/** The last write before the tabs leave the editor: its failure is the caller's to tell. */
+export const saveSessionOrThrow = () => saveNow(file.writeOrThrow)
 
 /** Tells whether any tab was restored. Never fails. */
 export async function loadSession(): Promise<boolean> {

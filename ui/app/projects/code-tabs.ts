@@ -4,10 +4,12 @@ import { isJsonObject } from '@/core/json-file'
 import { errorMessage } from '@/core/r/errors'
 import { consoleError } from '@/core/r/run'
 import { type EditorTab, isCodeTab, useEditorStore } from '@/core/stores/editor'
-import { saveSessionImmediate } from '../persistence/session-file'
+import { saveSessionOrThrow } from '../persistence/session-file'
 import { buildSessionData } from '../persistence/stored-tabs'
 import { readBundle, writeBundle } from './bundle'
 import { useProjectStore } from './store'
+
+const WAYS_ON = 'Use Save As to keep them, or try again to go on without them.'
 
 let tabsInBundle: EditorTab[] = []
 
@@ -42,25 +44,38 @@ async function replaceSession(path: string): Promise<void> {
   noteStoredTabs(session.tabs)
 }
 
+/** The scratch tabs that the user was told could not be written. */
+let givenUp: string | null = null
+
+async function keepScratchTabs(): Promise<boolean> {
+  try {
+    await saveSessionOrThrow()
+    givenUp = null
+    return true
+  } catch (failure) {
+    const tabs = JSON.stringify(buildSessionData().tabs)
+    if (tabs === givenUp) return true
+    givenUp = tabs
+    consoleError(`The open scripts could not be kept: ${errorMessage(failure)}\n${WAYS_ON}`)
+    return false
+  }
+}
+
 /**
  * Before a project is left: puts its code tabs where they come back from, and touches nothing else of a bundle.
  * False when that failed, but only once, or a bundle on a lost drive could never be left.
  */
 export async function keepCodeTabs(): Promise<boolean> {
   turnEditedFunctionsIntoScripts()
-  await saveSessionImmediate()
   const { path } = useProjectStore.getState()
-  if (path === null) return true
+  if (path === null) return keepScratchTabs()
   try {
     // A large bundle takes a while, and the user may type on.
     while (haveTabsChanged()) await replaceSession(path)
     return true
   } catch (failure) {
     noteStoredTabs(buildSessionData().tabs)
-    consoleError(
-      `The open scripts could not be kept in ${path}: ${errorMessage(failure)}\n` +
-        'Use Save As to keep them, or try again to go on without them.',
-    )
+    consoleError(`The open scripts could not be kept in ${path}: ${errorMessage(failure)}\n${WAYS_ON}`)
     return false
   }
 }
