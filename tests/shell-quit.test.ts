@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { PER_RUN_FILES } from '../shell/application'
 import { App, launchApp } from './support/app'
-import { writeFiles } from './support/scratch'
+import { scratchFolder, writeFiles } from './support/scratch'
+import { ShellProcess } from './support/shell-process'
 import { serve } from './support/web-server'
 
 let app: App
@@ -27,6 +28,20 @@ async function expectNothingLeft() {
   expect(files.filter((name) => PER_RUN_FILES.includes(name))).toEqual([])
   expect(readdirSync(join(app.dir, '..', 'tmp')).filter((name) => /^(tervik-browser|Rtmp)/.test(name))).toEqual([])
 }
+
+test('a second start on the same settings says so and ends, and a killed first one holds nobody back', async () => {
+  const sandbox = { home: app.dir, userData: app.userData, temp: scratchFolder() }
+  const second = new ShellProcess(sandbox, { width: 800, height: 600 }, {})
+  onTestFinished(() => second.kill())
+  await expect.poll(() => second.log).toContain('already running')
+  await second.exited()
+  expect(readdirSync(app.userData)).toEqual(expect.arrayContaining(PER_RUN_FILES))
+
+  const killed = await launchApp()
+  onTestFinished(() => killed.close())
+  await killed.shell.kill()
+  await killed.relaunch()
+})
 
 test('closing the window ends everything', async () => {
   await app.quit()

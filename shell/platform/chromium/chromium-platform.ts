@@ -14,6 +14,7 @@ import type {
   WindowOptions,
 } from '../platform'
 import { blockSleep, openInBrowser, showInFolder, watchPower } from '../system/desktop'
+import { claimFolder } from '../system/instance-lock'
 import { createSecretStorage } from '../system/secrets'
 import { Browser } from './browser'
 import type { Channels } from './page-load'
@@ -27,13 +28,16 @@ export type Installation = { appId: string; builtFolder: string; resourcesFolder
 export async function startChromiumPlatform(installation: Installation): Promise<DesktopPlatform> {
   const program = findBrowser()
   if (!program) throw new Error('No Chromium, Chrome or Edge was found. Install one, or name it in TERVIK_BROWSER.')
+  const userData = userDataFolder(installation.appId, process.platform, process.env, homedir())
+  mkdirSync(userData, { recursive: true, mode: 0o700 })
+  // Two would overwrite each other's scratch text and delete each other's per-run files.
+  if (!(await claimFolder(userData))) throw new Error(`It is already running, with the settings in ${userData}.`)
   const origin = await serveBuiltPages(installation.builtFolder)
-  return new ChromiumPlatform(installation, program, origin)
+  return new ChromiumPlatform(installation, program, origin, userData)
 }
 
 class ChromiumPlatform extends EventEmitter<PlatformEvents> implements DesktopPlatform {
   readonly system = process.platform
-  readonly userDataFolder: string
   readonly resourcesFolder: string
   readonly pageAddress: string
   readonly secrets = createSecretStorage(this.system)
@@ -49,12 +53,15 @@ class ChromiumPlatform extends EventEmitter<PlatformEvents> implements DesktopPl
   readonly #channels: Channels = { requests: new Map(), messages: new Map() }
   #isEnding = false
 
-  constructor({ appId, builtFolder, resourcesFolder }: Installation, program: string, origin: string) {
+  constructor(
+    { appId, builtFolder, resourcesFolder }: Installation,
+    program: string,
+    origin: string,
+    readonly userDataFolder: string,
+  ) {
     super()
     const { env } = process
     this.resourcesFolder = resourcesFolder
-    this.userDataFolder = userDataFolder(appId, this.system, env, homedir())
-    mkdirSync(this.userDataFolder, { recursive: true, mode: 0o700 })
     this.pageAddress = env.TERVIK_DEV_ADDRESS || `${origin}/index.html`
     this.#origins = [origin, new URL(this.pageAddress).origin]
     this.#preload = readFileSync(join(builtFolder, 'preload', 'preload.js'), 'utf8')
