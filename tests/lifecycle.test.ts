@@ -87,7 +87,12 @@ test('after a crash of R the session is back, and so is an edited function', asy
   await app.killR()
   await app.run('1 + 1')
 
-  expect(await consoleText(app)).toBe('R session ready.\n> 1 + 1\n[1] 2')
+  expect(await app.consoleEntries()).toEqual([
+    { type: 'error', text: 'R ended and was started anew. The objects of its session are gone.' },
+    { type: 'info', text: 'R session ready.' },
+    { type: 'input', text: '> 1 + 1' },
+    { type: 'output', text: '[1] 2' },
+  ])
   await expect.poll(() => tabTitles(app)).toEqual(['Untitled-1', 'f*', 'iris'])
   expect(await editorText(app)).toBe('f <- function(x) x + 1')
 })

@@ -145,7 +145,10 @@ test('after a crash of R, files and their variables are back and everything else
   await app.killR()
   await expect.poll(() => env.outline()).toEqual(['.GlobalEnv', ' counties', ' linked', 'Autoloads'])
   await footer().toBe('1 open · 3 objects')
-  expect(await entriesOf(app, 'error')).toEqual([expect.stringMatching(/^Could not reopen .*lost\.Tvik/)])
+  expect(await entriesOf(app, 'error')).toEqual([
+    expect.stringMatching(/^R ended/),
+    expect.stringMatching(/^Could not reopen .*lost\.Tvik/),
+  ])
   await databases.choose('df', 'Preview…')
   await lastLine().toBe('> # Preview of df: 50 rows × 2 cols')
   await drawn('-fill').toBeGreaterThanOrEqual(100)

@@ -75,6 +75,12 @@ export async function reconnectToR(): Promise<void> {
   void usePackagesStore.getState().refreshPackages()
 }
 
+/** The shell has replaced an R that crashed or quit. */
+export function recoverFromExit(): Promise<void> {
+  consoleError('R ended and was started anew. The objects of its session are gone.')
+  return reconnectToR()
+}
+
 /** A socket can look open after a sleep and be dead, so it is replaced unasked. */
 export function refreshSocket(): void {
   const { rPort } = useSessionStore.getState()

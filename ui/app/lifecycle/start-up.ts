@@ -16,7 +16,7 @@ import { quit } from '../projects/leave'
 import { loadRecentProjects } from '../projects/recents'
 import { resumeProject, setupOpenProjectAutosave } from '../projects/resume'
 import { setupRecording } from '../recording/recorder'
-import { connectToR, reconnectToR, refreshSocket } from './connection'
+import { connectToR, recoverFromExit, refreshSocket } from './connection'
 import { dispatchMessage } from './dispatch'
 import { watchForWake } from './wake'
 
@@ -69,7 +69,7 @@ export function watchApplication(): () => void {
     watchStagedEdits(),
     wsClient.onStatus(useSessionStore.getState().setWsConnected),
     wsClient.onMessage(dispatchMessage),
-    desktopBridge.r.onRestarted(reconnectToR),
+    desktopBridge.r.onRestarted(recoverFromExit),
     desktopBridge.system.onResume(refreshSocket),
     desktopBridge.app.onBeforeQuit(quit),
     watchForWake(refreshSocket),
