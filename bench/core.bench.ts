@@ -68,7 +68,7 @@ test('100,000 printed lines', async () => {
   }
   const shown = median(runs.map(({ ms }) => ms))
   const detail = `${shown.toFixed(0)} ms in the window, ${plain.toFixed(0)} ms in Rscript`
-  report({ name: '100,000 printed lines', value: shown / plain, limit: 3, unit: 'times', detail })
+  report({ name: '100,000 printed lines', value: shown / plain, limit: 1.5, unit: 'times', detail })
   report({
     name: 'longest stall while they print',
     value: Math.max(...runs.map(({ stall }) => stall)),

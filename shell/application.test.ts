@@ -76,16 +76,17 @@ describe('R', () => {
 })
 
 describe('the main window', () => {
-  test('opens while R starts, and gets its page once R is ready', async () => {
+  test('loads its page while R starts, and learns the port once R is ready', async () => {
     const platform = new PlatformDouble(scratchFolder({ 'r-config.json': '{"rscriptPath":"sh"}' }))
     const rFolder = scratchFolder({ 'server.R': `until [ -e go ]; do sleep 0.02; done; ${SERVER}` })
     const rBridge = new RBridge(rFolder)
     onTestFinished(() => rBridge.stop())
     const started = new Application(platform, rBridge).start()
-    await expect.poll(() => platform.windows[0]?.calls).toEqual([])
+    await expect.poll(() => platform.windows[0]?.calls).toEqual(['load app://page'])
+    const port = platform.windows[0]?.page.bridge.r.getPort()
     writeFiles(rFolder, { go: '' })
     await started
-    expect(platform.windows[0]?.calls).toEqual(['load app://page'])
+    expect(await port).toEqual(expect.any(Number))
   })
 
   test('is reloaded after a crash, not after a clean exit', async () => {
@@ -140,7 +141,7 @@ describe('quitting', () => {
     expect([rBridge.isReady, platform.hasQuit]).toEqual([false, false])
     platform.emit('activated')
     await expect.poll(() => platform.windows[1]?.calls).toEqual(['load app://page'])
-    expect(rBridge.isReady).toBe(true)
+    await expect.poll(() => rBridge.isReady).toBe(true)
   })
 })
 

@@ -23,7 +23,7 @@ export const PER_RUN_FILES = [
   'object-tabs.json',
 ]
 
-/** The life of the application: R first, then the window's page, then whatever keeps both going until the quit. */
+/** The life of the application: R and the window, then whatever keeps both going until the quit. */
 export class Application {
   #mainWindow: PlatformWindow | null = null
   #restartTimer: NodeJS.Timeout | undefined
@@ -55,16 +55,15 @@ export class Application {
   async #openSession(): Promise<void> {
     if (this.#isQuitting) return
     const started = this.rBridge.start()
-    // The window takes as long to appear as R takes to start.
-    const window = createWindow(this.platform)
-    this.#mainWindow = window
+    // The page loads its code meanwhile; its question for R's address is answered when the start has ended.
+    this.#mainWindow = createWindow(this.platform)
+    this.#mainWindow.load(this.platform.pageAddress)
     try {
       await started
       console.log('[Main] R bridge started, port:', this.rBridge.port)
     } catch (error) {
       console.error('[Main] Failed to start R bridge:', errorMessage(error))
     }
-    if (!window.isDestroyed) window.load(this.platform.pageAddress)
   }
 
   #restartSoon(): void {

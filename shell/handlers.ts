@@ -12,9 +12,9 @@ import { detectRInstallations } from './r-installations'
 function rHandlers(platform: DesktopPlatform, rBridge: RBridge): BridgeHandlers['r'] {
   const getConfiguredPath = async () => (await readRConfig(platform.userDataFolder)).rscriptPath
   return {
-    getPort: () => rBridge.port,
+    getPort: () => rBridge.startEnded().then(() => rBridge.port),
     isReady: () => rBridge.isReady,
-    getToken: () => rBridge.sessionToken,
+    getToken: () => rBridge.startEnded().then(() => rBridge.sessionToken),
     detectInstallations: async () => detectRInstallations(await getConfiguredPath()),
     getConfiguredPath,
     async setAndRestartR(path) {

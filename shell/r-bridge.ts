@@ -76,6 +76,11 @@ export class RBridge {
     return this.#current.attempt
   }
 
+  /** Resolves when no start is under way, however it ended. */
+  async startEnded(): Promise<void> {
+    await this.#current?.attempt.catch(() => {})
+  }
+
   stop(): void {
     if (!this.#current) return
     console.log('[RBridge] Stopping R process')

@@ -52,9 +52,8 @@ test('the window can be closed while R is still starting', async () => {
   const slow = new App({ waitForR: false })
   onTestFinished(() => slow.close())
   writeFileSync(join(slow.dir, '.bin', 'Rscript'), '#!/bin/sh\nexec sleep 600\n', { mode: 0o755 })
-  // It waits for a page that never comes.
-  slow.relaunch().catch(() => {})
-  await (await slow.window('/start')).close({ runBeforeUnload: true })
+  await slow.relaunch()
+  await slow.requestClose()
   await expect.poll(() => slow.shell.processes()).toEqual([])
 })
 

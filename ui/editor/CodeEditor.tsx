@@ -7,7 +7,8 @@ import { OverwriteDialog } from './OverwriteDialog'
 import { TabBar } from './TabBar'
 
 // The editor component is the largest part of the page; the rest of the window doesn't wait for it.
-const ScriptEditor = lazy(async () => ({ default: (await import('./script/ScriptEditor')).ScriptEditor }))
+export const loadScriptEditor = () => import('./script/ScriptEditor')
+const ScriptEditor = lazy(async () => ({ default: (await loadScriptEditor()).ScriptEditor }))
 
 export function CodeEditor() {
   const viewerTab = useEditorStore((store) => {

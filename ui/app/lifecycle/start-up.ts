@@ -6,6 +6,7 @@ import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
 import { loadBasemap, useBasemapStore } from '@/core/themes/basemap-store'
 import { restoreTheme, useThemeStore } from '@/core/themes/store'
 import { watchStagedEdits } from '@/editing/leave-guard'
+import { loadScriptEditor } from '@/editor/CodeEditor'
 import { loadSpatialSettings } from '@/map/model/settings-file'
 import { watchLayers } from '@/map/watch-layers'
 import { loadPlots, setupPlotsAutosave } from '@/plots/history'
@@ -44,6 +45,8 @@ async function start(): Promise<void> {
   desktopBridge.app.onUiZoom((direction) => useThemeStore.getState()[direction === 'in' ? 'zoomIn' : 'zoomOut']())
   // The console can hide only the keys it knows. Not awaited: the system may ask to unlock its storage.
   void useApiKeysStore.getState().init()
+  // Restoring waits for R to start, which leaves time for this.
+  void loadScriptEditor()
   for (const step of RESTORE_STEPS) await step().catch((failure) => console.warn('[Start] Failed to restore:', failure))
   void connectToR()
 }
