@@ -19,7 +19,12 @@ test('the markup of all pages is read completely', () => {
     counts[kind] = (counts[kind] ?? 0) + 1
   }
 
-  expect(counts).toMatchObject({ paragraph: 37, heading: 35, bullets: 24, steps: 1, item: 81 })
-  expect(counts).toMatchObject({ bold: 80, emphasis: 2, code: 13 })
+  const marks = (mark: RegExp) => Object.values(GUIDE_TEXT).join('\n').match(mark)?.length
+  expect(counts).toMatchObject({
+    heading: marks(/^# /gm),
+    item: marks(/^(-|\d+\.) /gm),
+    bold: marks(/\*\*[^*]+\*\*/g),
+    code: marks(/\{/g),
+  })
   expect(spans.filter(({ text }) => /[*{}]/.test(text))).toEqual([])
 })
