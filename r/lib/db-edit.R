@@ -200,15 +200,16 @@
   list(used_pushdown = !is.null(term))
 }
 
-# WKT texts in EPSG:4326 as geometries in `crs`.
-.tvik_parse_edits <- function(wkt, crs) {
-  geometry <- .or_else(suppressWarnings(sf::st_as_sfc(wkt))) %||% stop("An edit holds no valid WKT", call. = FALSE)
-  if (is.na(crs)) return(geometry)
-  placed <- .tervik_transform(sf::st_set_crs(geometry, 4326L), crs)
-  # What cannot be transformed comes back empty.
-  positions <- function(geometries) vapply(geometries, function(g) sum(is.finite(unlist(g))), 0)
-  if (any(positions(placed) != positions(geometry))) stop("An edit has no place in the layer's CRS", call. = FALSE)
-  placed
+# A WKT text in EPSG:4326 as the geometry for the row with that key.
+.tvik_place_edit <- function(wkt, key, meta) {
+  edit <- .tervik_parse_edits(wkt)
+  if (!.tervik_needs_transform(.tvik_layer_crs(meta))) return(edit[[1L]])
+  shape <- .tvik_read_shape(meta)
+  own <- .tvik_layer_rows(meta, shape, where = .tvik_key_is(meta, key))
+  around <- as.numeric(sf::st_bbox(edit)) + c(-1, -1, 1, 1) * 1e-4
+  rows <- rbind(own, if (!anyNA(around)) .tvik_layer_rows(meta, shape, around))
+  stored <- .tvik_layer_columns(rows, meta, shape, curves = TRUE)[[meta$geometry_column]]
+  .tervik_place_edits(edit, stored, seq_len(nrow(own)))[[1L]]
 }
 
 .tvik_update_geometry <- function(meta, body) {
@@ -220,11 +221,11 @@
   keys <- unique(keys, fromLast = TRUE)
   if (.tvik_has_zm(meta)) stop("'", meta$name, "' has Z or M coordinates, which an edit would lose", call. = FALSE)
 
-  crs <- .tvik_layer_crs(meta)
-  straight <- .tervik_straighten(.tvik_parse_edits(vapply(edits, .required, "", "wkt"), crs))
-  exact <- vapply(edits, function(edit) {
-    if (.is_text(edit[["wktTrue"]])) .tervik_wkt(.tvik_parse_edits(edit[["wktTrue"]], crs)) else NA_character_
-  }, "")
+  placed <- Map(function(edit, key) .tvik_place_edit(.required(edit, "wkt"), key, meta), edits, keys)
+  straight <- .tervik_straighten(.tervik_rebuild_sfc(placed, .tvik_layer_crs(meta)))
+  exact <- unlist(Map(function(edit, key) {
+    if (.is_text(edit[["wktTrue"]])) .tervik_wkt(.tvik_place_edit(edit[["wktTrue"]], key, meta)) else NA_character_
+  }, edits, keys))
   applied <- .tvik_with_rebinding(meta$handle, meta$name, .tvik_write_geometries(meta, keys, straight, exact))
   .tvik_refresh_bbox(meta$con, meta$name, meta$table_name, meta$geometry_column)
   list(applied = applied)

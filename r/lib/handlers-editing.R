@@ -27,6 +27,18 @@ handle_spatial_column <- function(body) {
   any(.tervik_dimensions(geometry) != "XY")
 }
 
+# What a Save runs: the sf or geos vector `x` with the geometries `wkt`, given in EPSG:4326, in place of its `rows`.
+tervik_set_geometries <- function(x, rows, wkt) {
+  stored <- .tervik_as_sfc(x)
+  placed <- .tervik_place_edits(.tervik_parse_edits(wkt), stored, rows)
+  if (inherits(x, "geos_geometry")) {
+    x[rows] <- geos::geos_read_wkb(sf::st_as_binary(sf::st_sfc(placed)), crs = wk::wk_crs(x))
+    return(x)
+  }
+  geometries <- replace(unclass(stored), rows, placed)
+  sf::st_set_precision(stats::setNames(.tervik_rebuild_sfc(geometries, sf::st_crs(x)), names(x)), sf::st_precision(x))
+}
+
 # Tells for each row whether it is still the one that its mark was taken of, and if so gives it a fresh mark.
 handle_spatial_rows <- function(body) {
   path <- .required(body, "accessPath")

@@ -12,7 +12,7 @@
 
 # A FeatureCollection in EPSG:4326, one feature per row in row order, of an sf object, sfc, sfg or geos vector.
 .tervik_geojson <- function(x, columns = if (is.data.frame(x)) as.list(x)) {
-  geometry <- .tervik_to_lonlat(.tervik_flatten(.tervik_straighten(.tervik_as_sfc(x))))
+  geometry <- .tervik_for_map(.tervik_flatten(.tervik_straighten(.tervik_as_sfc(x))))
   features <- sprintf(
     '{"type":"Feature","properties":%s,"geometry":%s}',
     .tervik_geojson_properties(columns, length(geometry)),

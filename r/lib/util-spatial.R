@@ -143,12 +143,13 @@
   crs <- sf::st_crs(geometry)
   .tervik_check_mappable(crs, sf::st_bbox(geometry))
   if (is.na(crs)) return(sf::st_set_crs(geometry, lonlat))
-  if (crs == lonlat) geometry else .tervik_transform(geometry, lonlat)
+  # sf would round to the column's precision first.
+  if (crs == lonlat) geometry else .tervik_transform(`attr<-`(geometry, "precision", 0), lonlat)
 }
 
 # Two-dimensional WKT in EPSG:4326 with all digits, curves kept.
 .tervik_lonlat_wkt <- function(x) {
-  .tervik_wkt(.tervik_to_lonlat(.tervik_flatten(.tervik_as_sfc(x))))
+  .tervik_wkt(.tervik_for_map(.tervik_flatten(.tervik_as_sfc(x))))
 }
 
 # "EPSG:4326" where the CRS has an authority's code, else its PROJ text; NA when it has neither.

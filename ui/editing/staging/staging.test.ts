@@ -140,7 +140,7 @@ describe.each([
   { kind: 'sf tibble', code: 'x <- sf::st_as_sf(tibble::as_tibble(swiss))' },
   { kind: 'sf without a CRS', code: 'x <- sf::st_set_crs(points, NA)' },
   { kind: 'sf with a column of another name', code: 'x <- sf::st_set_geometry(swiss, "geom")', column: 'geom' },
-  { kind: 'sf named like the variable of the save code', code: 'crs_obj <- swiss', name: 'crs_obj' },
+  { kind: 'sf named like an argument of the save code', code: 'rows <- swiss', name: 'rows' },
   { kind: 'sf with a blank in its name', code: '`my data` <- swiss', name: 'my data' },
   { kind: 'sf in an environment', code: 'e1 <- new.env(); e1$points <- swiss', name: 'points', envName: 'e1' },
   { kind: 'sfc', code: 'x <- swiss$geometry', column: null },
