@@ -14,7 +14,9 @@
   if (!.tvik_is_layer(meta)) return(operations)
   c(operations, list(
     spatial_tile = .tvik_spatial_tile, row_wkt = .tvik_row_wkt, update_geometry = .tvik_update_geometry,
-    has_zm = function(meta, body) list(hasZM = .tvik_has_zm(meta))
+    has_zm = function(meta, body) {
+      list(hasZM = .tvik_has_zm(meta), projected = .tervik_is_projected(.tvik_layer_crs(meta)))
+    }
   ))
 }
 

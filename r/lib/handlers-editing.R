@@ -12,7 +12,8 @@ handle_spatial_column <- function(body) {
     sfColumn = attr(object, "sf_column"),
     totalRows = length(geometry),
     type = class(geometry)[[1L]],
-    hasZM = .has_z_or_m(geometry)
+    hasZM = .has_z_or_m(geometry),
+    projected = .or_else(.tervik_is_projected(sf::st_crs(wk::wk_crs(geometry) %||% NA)), FALSE)
   )
 }
 

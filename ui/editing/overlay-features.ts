@@ -1,5 +1,5 @@
 import type { Feature, Geometry, LineString, Polygon } from 'geojson'
-import { pathDisplayCoords } from './geometry/arcs'
+import { arcPlaneOf, pathDisplayCoords } from './geometry/arcs'
 import {
   allPaths,
   getPath,
@@ -49,13 +49,17 @@ const point = (kind: OverlayKind, coordinates: LngLat) => feature(kind, { type: 
 const line = (kind: OverlayKind, coordinates: LngLat[]) => feature(kind, { type: 'LineString', coordinates })
 
 /** A ring that is only begun is part of no polygon yet, so not even the layer shows it. */
-function draftShapes({ draft, geometryType, activePath }: EditSession, shownOnLayer: boolean): Feature[] {
+function draftShapes(session: EditSession, shownOnLayer: boolean): Feature[] {
+  const { draft, geometryType, activePath } = session
+  const plane = arcPlaneOf(session)
   if (isPointFamily(geometryType)) return []
   const isPolygon = isPolygonFamily(geometryType)
-  const polygon = isPolygon && !shownOnLayer && draftToGeoJSON(draft, geometryType, { lenient: true })
+  const polygon = isPolygon && !shownOnLayer && draftToGeoJSON(draft, geometryType, { lenient: true, plane })
   const lines = allPaths(draft)
     .filter(({ path }) => path.vertices.length >= 2 && (isPolygon ? !validRing(path) : !shownOnLayer))
-    .map(({ path, ref }) => line(samePath(ref, activePath) ? 'draft-line' : 'completed-ring', pathDisplayCoords(path)))
+    .map(({ path, ref }) =>
+      line(samePath(ref, activePath) ? 'draft-line' : 'completed-ring', pathDisplayCoords(path, plane)),
+    )
   return polygon ? [feature('draft-polygon', polygon), ...lines] : lines
 }
 

@@ -22,6 +22,8 @@ export type EditSession = EditedColumn &
     currentRow: number
     totalRows: number
     databaseRow: DatabaseRow | null
+    /** The column's CRS is not one of degrees. */
+    projected: boolean
     originalGeometry: Geometry | null
     undoStack: UndoSnapshot[]
     redoStack: UndoSnapshot[]
@@ -31,7 +33,7 @@ export type EditSession = EditedColumn &
 
 export type SessionStart = EditedColumn &
   Pick<EditSession, 'geometryType' | 'currentRow' | 'totalRows' | 'originalGeometry'> &
-  Partial<Pick<EditSession, 'draft' | 'activePath' | 'databaseRow'>>
+  Partial<Pick<EditSession, 'draft' | 'activePath' | 'databaseRow' | 'projected'>>
 
 export const sameObject = (a: LayerEntry, b: LayerEntry) => a.accessPath === b.accessPath && a.envName === b.envName
 
@@ -51,6 +53,7 @@ export function newEditSession(start: SessionStart): EditSession {
     totalRows,
     originalGeometry,
     databaseRow: start.databaseRow ?? null,
+    projected: start.projected ?? false,
     draft: start.draft ?? emptyDraft(),
     activePath: start.activePath ?? FIRST_PATH,
     undoStack: [],

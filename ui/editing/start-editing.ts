@@ -13,7 +13,7 @@ import { columnOf, type EditTarget, layerOf, spatialStore, stagedEditsOf } from 
 import { loadDraftForRow } from './load-draft'
 import type { EditedColumn, SessionStart } from './session'
 import { appendRow, NO_DATABASE_ROWS } from './staging/added-rows'
-import { checkDatasetEditable, checkEditable, checkLayerUnchanged } from './staging/checks'
+import { checkDatasetEditable, checkEditable, checkLayerUnchanged, describeColumn } from './staging/checks'
 import { markAnew } from './staging/row-marks'
 import { editStore } from './store'
 import type { FeatureHit } from './tools/tool'
@@ -38,10 +38,12 @@ function drawOnMap(start: SessionStart) {
 
 const geometryOn = (layer: SpatialLayer | null, rowId: number) => (layer && featureFor(layer, rowId)?.geometry) ?? null
 
-async function databaseTarget(layer: SpatialLayer, dataset: DatasetRef, key: number | null): Promise<EditTarget> {
+type OpenedTarget = EditTarget & { projected: boolean }
+
+async function databaseTarget(layer: SpatialLayer, dataset: DatasetRef, key: number | null): Promise<OpenedTarget> {
   if (key === null || !Number.isFinite(key)) throw new Error(NO_ROW_KEY)
-  await checkDatasetEditable(columnOf(layer), dataset)
-  return { ...columnOf(layer), databaseRow: { layerId: layer.id, key } }
+  const { projected } = await checkDatasetEditable(columnOf(layer), dataset)
+  return { ...columnOf(layer), projected, databaseRow: { layerId: layer.id, key } }
 }
 
 /** Only a layer can stage a database edit; the grid's variable is a lazy table that holds no rows. */
@@ -59,10 +61,11 @@ async function drawDatasetRow({ accessPath, geometryType, row, rowKey }: GridRow
 export async function startDrawGeometry(start: GridRow): Promise<void> {
   await inTurn(async () => {
     if (start.dataset) return drawDatasetRow(start, start.dataset)
-    const { totalRows } = await checkEditable(start)
+    const { totalRows, projected } = await checkEditable(start)
     if (start.row >= totalRows) throw new Error(`${start.accessPath} has no row ${start.row + 1} any more.`)
     await checkLayerUnchanged(start)
-    drawOnMap({ ...start, currentRow: start.row, totalRows, originalGeometry: geometryOn(layerOf(start), start.row) })
+    const originalGeometry = geometryOn(layerOf(start), start.row)
+    drawOnMap({ ...start, projected, currentRow: start.row, totalRows, originalGeometry })
   })
 }
 
@@ -70,8 +73,9 @@ export async function startDrawGeometry(start: GridRow): Promise<void> {
 export async function addFeatureAndDraw(column: GridColumn): Promise<void> {
   await inTurn(async () => {
     if (column.dataset) throw new Error(NO_DATABASE_ROWS)
+    const { projected } = await describeColumn(column)
     const row = await appendRow(column)
-    drawOnMap({ ...column, currentRow: row, totalRows: row + 1, originalGeometry: null })
+    drawOnMap({ ...column, projected, currentRow: row, totalRows: row + 1, originalGeometry: null })
   })
 }
 
@@ -87,7 +91,7 @@ export async function startAddingPoints(layer: SpatialLayer): Promise<void> {
   })
 }
 
-type PickedRow = { target: EditTarget; rowId: number }
+type PickedRow = { target: OpenedTarget; rowId: number }
 
 async function pickedDatabaseRow(layer: SpatialLayer, hit: FeatureHit): Promise<PickedRow | null> {
   const [feature, source] = [featureFor(layer, hit.featureId), layer.tileSource]
@@ -98,7 +102,7 @@ async function pickedDatabaseRow(layer: SpatialLayer, hit: FeatureHit): Promise<
 
 async function pickedMemoryRow(layer: SpatialLayer, hit: FeatureHit): Promise<PickedRow | null> {
   const target = columnOf(layer)
-  await checkEditable(target)
+  const { projected } = await checkEditable(target)
   await checkLayerUnchanged(target)
   // When the object is on the map twice, its edits go to one of the layers, which need not be this one.
   await refreshLayer(layer.id)
@@ -106,7 +110,7 @@ async function pickedMemoryRow(layer: SpatialLayer, hit: FeatureHit): Promise<Pi
   const features = getLayer(layer.id)?.geojson.features ?? []
   const stayed = sameShape(features[hit.featureId]?.geometry ?? null, hit.geometry)
   const rowId = stayed ? hit.featureId : features.findIndex((feature) => sameShape(feature.geometry, hit.geometry))
-  return rowId < 0 ? null : { target, rowId }
+  return rowId < 0 ? null : { target: { ...target, projected }, rowId }
 }
 
 /** Opens the row of a clicked feature, with its vertices ready to be dragged. */

@@ -7,6 +7,7 @@ import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
 import type { LayerFeatures } from '@/map/model/types'
 import { drawnAttributes } from '@/styling/drawn-columns'
 import { replacedFeature } from './edited-layer'
+import { arcPlaneOf } from './geometry/arcs'
 import type { GeometryDraft } from './geometry/draft'
 import { draftToGeoJSON } from './geometry/draft-geojson'
 import { activeSession, useGeometryEditStore } from './store'
@@ -37,7 +38,7 @@ function showDraft(map: MapLibreMap, shown: Shown | null): Shown | null {
   const { draft, geometryType } = session
   const [source, features] = [map.getSource<GeoJSONSource>(place.layerId), getLayer(place.layerId)?.geojson]
   const current = samePlace && shown?.draft === draft && shown.source === source && shown.features === features
-  if (!current) paint(map, place, draftToGeoJSON(draft, geometryType, { lenient: true }))
+  if (!current) paint(map, place, draftToGeoJSON(draft, geometryType, { lenient: true, plane: arcPlaneOf(session) }))
   return { ...place, draft, source, features }
 }
 

@@ -272,7 +272,7 @@ export class RClient extends RTransport {
     return this.dataset<{ wkt: string | null; hasCurve: boolean }>('row-wkt', ref, { rowId })
   }
   datasetHasZM(ref: P.DatasetRef) {
-    return this.dataset<{ hasZM: boolean }>('has-zm', ref, {})
+    return this.dataset<{ hasZM: boolean; projected: boolean }>('has-zm', ref, {})
   }
   datasetCollect(ref: P.DatasetRef, options: { varName?: string; bbox?: P.Bbox } = {}) {
     return this.dataset<{ nRows?: number; varName?: string; kind?: 'raster' }>('collect', ref, options, HOUR)

@@ -78,6 +78,7 @@ export type GeometryColumnInfo = {
   /** The column's first class, such as "sfc_POLYGON" or "geos_geometry". */
   type: string
   hasZM: boolean
+  projected: boolean
 }
 
 /** A row with what R knows it by. It is "swapped" when another row of equal geometry has taken its place. */

@@ -1,8 +1,23 @@
 import { closingVertex, consecutivePairs, type DraftPath, EPS, type LngLat } from './draft'
+import { degrees, radians } from './sphere'
 
 const TURN = 2 * Math.PI
 
 export type Circle = { cx: number; cy: number; r: number }
+
+/** Where an arc is a circle: from degrees into that plane, and back. */
+export type ArcPlane = { into(position: LngLat): LngLat; back(point: LngLat): LngLat }
+
+export const DEGREES: ArcPlane = { into: (position) => position, back: (point) => point }
+
+/** Stands in for any projected CRS: like most of them, it keeps small circles round. */
+export const MERCATOR: ArcPlane = {
+  into: ([lng, lat]) => [lng, degrees(Math.asinh(Math.tan(radians(lat))))],
+  back: ([x, y]) => [x, degrees(Math.atan(Math.sinh(radians(y))))],
+}
+
+/** R takes a stored arc for a circle in the layer's own CRS. */
+export const arcPlaneOf = ({ projected }: { projected: boolean }) => (projected ? MERCATOR : DEGREES)
 
 /** The circle through three points; null when they lie on one line or two coincide. */
 function circumcircle(a: LngLat, b: LngLat, c: LngLat): Circle | null {
@@ -27,28 +42,30 @@ export const pointOn = ({ cx, cy, r }: Circle, angle: number): LngLat => [
 export const counterClockwise = (from: number, to: number) => (((to - from) % TURN) + TURN) % TURN
 
 /** The one definition of an arc's shape: the positions after `start`, the last exactly `end`. */
-export function densifyArc(start: LngLat, via: LngLat, end: LngLat, maxStepDegrees = 4): LngLat[] {
+export function densifyArc(start: LngLat, via: LngLat, end: LngLat, plane = DEGREES, maxStepDegrees = 4): LngLat[] {
   const last: LngLat = [...end]
-  const circle = circumcircle(start, via, end)
+  const [a, b, c] = [plane.into(start), plane.into(via), plane.into(end)]
+  const circle = circumcircle(a, b, c)
   if (!circle) return [last]
-  const from = angleOn(circle, start)
-  const ccw = counterClockwise(from, angleOn(circle, end))
-  const sweep = counterClockwise(from, angleOn(circle, via)) <= ccw ? ccw : ccw - TURN
-  const steps = Math.max(1, Math.ceil(Math.abs(sweep) / ((maxStepDegrees * Math.PI) / 180)))
-  return [...Array.from({ length: steps - 1 }, (_, i) => pointOn(circle, from + (sweep * (i + 1)) / steps)), last]
+  const from = angleOn(circle, a)
+  const ccw = counterClockwise(from, angleOn(circle, c))
+  const sweep = counterClockwise(from, angleOn(circle, b)) <= ccw ? ccw : ccw - TURN
+  const steps = Math.max(1, Math.ceil(Math.abs(sweep) / radians(maxStepDegrees)))
+  const step = (i: number) => plane.back(pointOn(circle, from + (sweep * (i + 1)) / steps))
+  return [...Array.from({ length: steps - 1 }, (_, i) => step(i)), last]
 }
 
-export function pathDisplayCoords({ vertices, segments }: DraftPath): LngLat[] {
+export function pathDisplayCoords({ vertices, segments }: DraftPath, plane = DEGREES): LngLat[] {
   const first = vertices[0]
   if (!first) return []
   const rest = consecutivePairs(vertices).flatMap(([start, end], i): LngLat[] => {
     const segment = segments[i] ?? 'line'
-    return segment === 'line' ? [[...end]] : densifyArc(start, segment.via, end)
+    return segment === 'line' ? [[...end]] : densifyArc(start, segment.via, end, plane)
   })
   return [[...first], ...rest]
 }
 
-export function pathCoords(path: DraftPath, close: boolean): LngLat[] {
+export function pathCoords(path: DraftPath, close: boolean, plane = DEGREES): LngLat[] {
   const closing = close ? closingVertex(path) : null
-  return closing ? [...pathDisplayCoords(path), [...closing]] : pathDisplayCoords(path)
+  return closing ? [...pathDisplayCoords(path, plane), [...closing]] : pathDisplayCoords(path, plane)
 }

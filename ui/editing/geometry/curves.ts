@@ -1,4 +1,4 @@
-import { angleOn, counterClockwise, pathDisplayCoords, pointOn } from './arcs'
+import { angleOn, counterClockwise, DEGREES, pathDisplayCoords, pointOn } from './arcs'
 import { type DraftPath, EPS, type LngLat } from './draft'
 
 export type Direction = [dx: number, dy: number]
@@ -9,9 +9,9 @@ function unit(dx: number, dy: number): Direction | null {
   return length < EPS ? null : [dx / length, dy / length]
 }
 
-/** The direction in which the path arrives at its last vertex. */
-export function incomingTangent(path: DraftPath): Direction | null {
-  const [before, last] = pathDisplayCoords(path).slice(-2)
+/** The direction in which the path arrives at its last vertex, measured in `plane`. */
+export function incomingTangent(path: DraftPath, plane = DEGREES): Direction | null {
+  const [before, last] = pathDisplayCoords(path, plane).slice(-2).map(plane.into)
   return before && last ? unit(last[0] - before[0], last[1] - before[1]) : null
 }
 

@@ -1,6 +1,6 @@
 import type { Geometry, Position } from 'geojson'
 import type { GeometryFamily } from '@/core/geometry-family'
-import { pathCoords } from './arcs'
+import { DEGREES, pathCoords } from './arcs'
 import {
   type DraftPart,
   type DraftPath,
@@ -72,13 +72,13 @@ export function completeParts(
 export function draftToGeoJSON(
   draft: GeometryDraft,
   family: GeometryFamily,
-  { lenient = false } = {},
+  { lenient = false, plane = DEGREES } = {},
 ): Geometry | null {
   const parts = completeParts(draft, family, lenient)
   if (!parts) return null
   const points = (part: DraftPart) => part.exterior.vertices.map((vertex) => [...vertex])
-  const line = (part: DraftPart) => pathCoords(part.exterior, false)
-  const rings = (part: DraftPart) => partPaths(part).map((path) => pathCoords(path, true))
+  const line = (part: DraftPart) => pathCoords(part.exterior, false, plane)
+  const rings = (part: DraftPart) => partPaths(part).map((path) => pathCoords(path, true, plane))
   switch (family) {
     case 'POINT':
       return { type: 'Point', coordinates: points(parts[0])[0] ?? [] }

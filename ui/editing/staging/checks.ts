@@ -77,4 +77,5 @@ export async function checkDatasetEditable(target: EditedColumn, { handle, name 
   const reply = await rClient.datasetHasZM({ handle, name })
   if (!reply.success) throw new Error(reply.error)
   checkTwoDimensional(target, reply.hasZM)
+  return reply
 }

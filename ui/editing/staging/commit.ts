@@ -7,6 +7,7 @@ import { featureFor } from '@/map/model/layers'
 import { geometryEditsByRow, pendingGroupKey } from '@/map/model/staged-edits'
 import type { PendingEdit, PendingEditMeta, SpatialLayer } from '@/map/model/types'
 import { layerOf, metaOf, rowIdOf, spatialStore, stagedEditsOf } from '../edited-layer'
+import { arcPlaneOf } from '../geometry/arcs'
 import { draftToGeoJSON } from '../geometry/draft-geojson'
 import { draftToWkt, geometryToWKT, isCurvedWkt } from '../geometry/wkt-write'
 import { useDrawPreviewStore } from '../preview-store'
@@ -115,7 +116,7 @@ export function finish() {
   const session = activeSession()
   if (!session) return
   const draft = withinWorld(session.draft, session.originalGeometry)
-  const geometry = draftToGeoJSON(draft, session.geometryType)
+  const geometry = draftToGeoJSON(draft, session.geometryType, { plane: arcPlaneOf(session) })
   if (geometry) commitAndAdvance(session, geometry, draftToWkt(draft, session.geometryType))
 }
 

@@ -4,7 +4,7 @@ import { appendRowCode } from '@/dataviewer/code/row-code'
 import { buildDeleteRowsRCode } from '@/map/model/staged-edits'
 import type { EditedColumn } from '../session'
 
-export type CodeTarget = Omit<EditedColumn, 'colLib'> & Omit<GeometryColumnInfo, 'hasZM'>
+export type CodeTarget = Omit<EditedColumn, 'colLib'> & Omit<GeometryColumnInfo, 'hasZM' | 'projected'>
 export type SaveEdit = { row: number; wkt: string }
 
 const pathOf = (target: CodeTarget) => qualifiedPath(target.accessPath, target.envName)

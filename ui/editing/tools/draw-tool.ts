@@ -1,12 +1,13 @@
-import { densifyArc } from '../geometry/arcs'
+import { type ArcPlane, arcPlaneOf, densifyArc } from '../geometry/arcs'
 import { bezierArcSpline, densifyBezier, incomingTangent, tangentArcVia } from '../geometry/curves'
 import { type DraftPath, DUPLICATE_EPS, type LngLat } from '../geometry/draft'
 import { activePathOf, canComplete, canStartHole, canStartNextPart } from '../geometry/drawing'
+import type { EditSession } from '../session'
 import { activeSession, type CurveType, editStore } from '../store'
 import { cancelItem, type DrawingTool, finishItem, preview, showGhostLine } from './tool'
 
 /** The segment under construction: it leaves `start`, the end of `path`; `at` is the click or the cursor. */
-type Construction = { path: DraftPath; start: LngLat; pending: LngLat[]; at: LngLat }
+type Construction = { path: DraftPath; start: LngLat; pending: LngLat[]; at: LngLat; plane: ArcPlane }
 
 type CurveMode = {
   /** How many clicks come before the one that adds the segment. */
@@ -26,7 +27,7 @@ function arcMode(pendingClicks: number, arcOf: (c: Construction) => { via?: LngL
     },
     ghost(construction) {
       const { via, end } = arcOf(construction)
-      return via && end ? [construction.start, ...densifyArc(construction.start, via, end)] : null
+      return via && end ? [construction.start, ...densifyArc(construction.start, via, end, construction.plane)] : null
     },
   }
 }
@@ -35,9 +36,10 @@ const CURVE_MODES: Record<CurveType, CurveMode> = {
   none: { pendingClicks: 0, add: ({ at }) => editStore().addVertex(...at), ghost: () => null },
   arc: arcMode(1, ({ pending, at }) => ({ via: pending[0], end: at })),
   'endpoint-arc': arcMode(1, ({ pending, at }) => ({ via: at, end: pending[0] })),
-  tangent: arcMode(0, ({ path, start, at }) => {
-    const direction = incomingTangent(path)
-    return { via: direction && tangentArcVia(start, at, direction), end: at }
+  tangent: arcMode(0, ({ path, start, at, plane }) => {
+    const direction = incomingTangent(path, plane)
+    const via = direction && tangentArcVia(plane.into(start), plane.into(at), direction)
+    return { via: via && plane.back(via), end: at }
   }),
   bezier: {
     pendingClicks: 2,
@@ -54,9 +56,10 @@ function dropCurvePoints() {
   preview().setGhost(null)
 }
 
-function constructionAt(path: DraftPath, at: LngLat): Construction | null {
+function constructionAt(session: EditSession, at: LngLat): Construction | null {
+  const path = activePathOf(session)
   const start = path.vertices.at(-1)
-  return start ? { path, start, pending: pendingCurvePts, at } : null
+  return start ? { path, start, pending: pendingCurvePts, at, plane: arcPlaneOf(session) } : null
 }
 
 function endsInDuplicate(path: DraftPath): boolean {
@@ -82,7 +85,7 @@ export const drawTool: DrawingTool = {
       context.finish()
       return
     }
-    const construction = constructionAt(activePathOf(session), lngLat)
+    const construction = constructionAt(session, lngLat)
     const mode = CURVE_MODES[editStore().curveType]
     if (!construction) {
       editStore().addVertex(...lngLat)
@@ -106,7 +109,7 @@ export const drawTool: DrawingTool = {
   onMouseMove({ lngLat }) {
     const session = activeSession()
     if (!session || session.geometryType === 'POINT') return
-    const construction = constructionAt(activePathOf(session), lngLat)
+    const construction = constructionAt(session, lngLat)
     const ghost = construction && CURVE_MODES[editStore().curveType].ghost(construction)
     showGhostLine(ghost ?? [])
     preview().setCursor(construction && !ghost ? lngLat : null)
