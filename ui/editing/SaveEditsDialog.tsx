@@ -4,19 +4,8 @@ import { Button, CancelButton } from '@/core/components/Button'
 import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { Checkbox, ErrorLine } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
-import { type PendingEditGroup, usePendingEditGroups } from './pending-groups'
+import { countsOf, type PendingEditGroup, usePendingEditGroups } from './pending-groups'
 import { discardGroups, forgetGroups, type GroupFailures, saveGroups } from './staging/save-edits'
-
-const plural = (count: number) => (count === 1 ? '' : 's')
-
-function countsOf({ geometryCount, rowAddCount }: PendingEditGroup): string {
-  return [
-    geometryCount > 0 && `${geometryCount} geometry edit${plural(geometryCount)}`,
-    rowAddCount > 0 && `${rowAddCount} row${plural(rowAddCount)} added`,
-  ]
-    .filter(Boolean)
-    .join(' · ')
-}
 
 type GroupRowProps = {
   group: PendingEditGroup

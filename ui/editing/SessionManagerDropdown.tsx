@@ -2,19 +2,40 @@ import { Check, ChevronDown, Pencil, Plus, Trash2 } from 'lucide-react'
 import { Popover } from 'radix-ui'
 import { useState } from 'react'
 import { Button } from '@/core/components/Button'
-import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { cn } from '@/core/components/cn'
 import { MENU_SURFACE } from '@/core/components/DropdownMenu'
 import { Input } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
+import { DiscardingQuestion } from './DiscardingQuestion'
 import { spatialStore } from './edited-layer'
 import { computeOrphanedLayerIds, type NamedSession } from './named-sessions'
+import { countsOf, usePendingEditGroups } from './pending-groups'
 import { editStore, selectActiveNamed, selectActiveSession, useGeometryEditStore } from './store'
 
-function deleteWithLayers(id: string) {
-  const orphans = computeOrphanedLayerIds(editStore().namedSessions, id)
-  editStore().deleteNamedSession(id)
-  for (const layerId of orphans) spatialStore().removeLayer(layerId)
+function DeleteQuestion({ named, onClose }: { named: NamedSession; onClose(): void }) {
+  const orphans = computeOrphanedLayerIds(editStore().namedSessions, named.id)
+  const edited = usePendingEditGroups().filter(({ key }) => orphans.includes(key))
+  function deleteWithLayers() {
+    editStore().deleteNamedSession(named.id)
+    for (const layerId of orphans) spatialStore().removeLayer(layerId)
+  }
+  return (
+    <DiscardingQuestion
+      title="Delete Session"
+      confirmLabel="Delete"
+      layerIds={orphans}
+      onDiscarded={deleteWithLayers}
+      onClose={onClose}
+    >
+      Are you sure you want to delete "{named.name}"? Any uncommitted drawing will be lost.
+      {edited.length > 0 && (
+        <p className="mt-2">
+          Its unsaved edits will be discarded:{' '}
+          {edited.map((group) => `${group.displayName} (${countsOf(group)})`).join(', ')}.
+        </p>
+      )}
+    </DiscardingQuestion>
+  )
 }
 
 function NameField({ named, onDone }: { named: NamedSession; onDone(): void }) {
@@ -138,20 +159,7 @@ export function SessionManagerDropdown() {
           </Popover.Close>
         </Popover.Content>
       </Popover.Portal>
-      {deleting && (
-        <ConfirmDialog
-          destructive
-          title="Delete Session"
-          confirmLabel="Delete"
-          onCancel={() => setDeleting(null)}
-          onConfirm={() => {
-            deleteWithLayers(deleting.id)
-            setDeleting(null)
-          }}
-        >
-          Are you sure you want to delete "{deleting.name}"? Any uncommitted drawing will be lost.
-        </ConfirmDialog>
-      )}
+      {deleting && <DeleteQuestion named={deleting} onClose={() => setDeleting(null)} />}
     </Popover.Root>
   )
 }

@@ -32,3 +32,14 @@ export function usePendingEditGroups(): PendingEditGroup[] {
     [staged, metas],
   )
 }
+
+const plural = (count: number) => (count === 1 ? '' : 's')
+
+export function countsOf({ geometryCount, rowAddCount }: PendingEditGroup): string {
+  return [
+    geometryCount > 0 && `${geometryCount} geometry edit${plural(geometryCount)}`,
+    rowAddCount > 0 && `${rowAddCount} row${plural(rowAddCount)} added`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}

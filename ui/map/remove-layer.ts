@@ -2,12 +2,11 @@ import { useGeometryEditStore } from '@/editing/store'
 import { unregisterRaster } from '@/styling/raster-layers'
 import { getLayer, useSpatialStore } from './model/spatial-store'
 
-/** Takes a layer off the map and discards its staged edits. In edit mode another session may keep it. */
+/** Takes a layer without staged edits off the map. In edit mode another session may keep it. */
 export function removeFromMap(layerId: string): void {
-  const { removeLayer, discardPendingGeometryEdits } = useSpatialStore.getState()
+  const { removeLayer } = useSpatialStore.getState()
   const raster = getLayer(layerId)?.raster
   if (raster) unregisterRaster(raster)
-  discardPendingGeometryEdits(layerId)
 
   const { isEditMode, removeLayerFromActiveSession, clearCommitsForGroup } = useGeometryEditStore.getState()
   clearCommitsForGroup(layerId)

@@ -11,7 +11,7 @@ import { spatialStore } from '../edited-layer'
 import { geometryToWKT, isCurvedWkt } from '../geometry/wkt-write'
 import { editStore } from '../store'
 import { deleteAddedRows } from './added-rows'
-import { checkRowsUnchanged, checkTwoDimensional } from './checks'
+import { checkRowsUnchanged, checkTwoDimensional, RowsChangedError } from './checks'
 import { addLayerType } from './commit'
 import { endSessionsOn } from './follow'
 import { buildBatchedGeometryRCode } from './r-code'
@@ -99,6 +99,22 @@ export function discardGroups(keys: readonly string[]): Promise<GroupFailures> {
     if (addedRows.length > 0) await deleteAddedRows(group.meta, addedRows)
     dropGroup(group)
   })
+}
+
+/** Discards those of the groups that exist, unless one of them would be refused. Gives the reason then, else null. */
+export async function discardAllOrNone(keys: readonly string[]): Promise<string | null> {
+  const staged = keys.filter((key) => key in spatialStore().pendingGeometryEdits)
+  if (staged.length === 0) return null
+  const refusal = await inTurn(async () => {
+    for (const key of staged) {
+      const meta = spatialStore().pendingEditMeta[key]
+      if (!meta || spatialStore().pendingGeometryEdits[key]?.every(isGeometryEdit)) continue
+      await checkRowsUnchanged(meta).catch((failure) => {
+        if (failure instanceof RowsChangedError) throw failure
+      })
+    }
+  })
+  return refusal ?? Object.values(await discardGroups(staged))[0] ?? null
 }
 
 /** The way out when edits can be neither saved nor discarded: they go, and R's object stays as it is. */

@@ -1,12 +1,12 @@
 import { ChevronDown, Eye, EyeOff, GripVertical, Layers, Trash2, Type } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
 import { Button } from '@/core/components/Button'
-import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { cn } from '@/core/components/cn'
 import { startDrag } from '@/core/components/drag'
 import { IconButton } from '@/core/components/IconButton'
 import { Tooltip } from '@/core/components/Tooltip'
 import { useDismiss } from '@/core/components/use-dismiss'
+import { DiscardingQuestion } from '@/editing/DiscardingQuestion'
 import { moveLayerId } from '../model/layers'
 import { useSpatialStore } from '../model/spatial-store'
 import type { SpatialLayer } from '../model/types'
@@ -151,10 +151,6 @@ export function ContentsList({ layers, onSymbology, onLabels }: RowActions & { l
     open(layerId)
   }
   const handleRemoveLayer = (id: string) => (spatial().pendingGeometryEdits[id] ? setAskedId(id) : removeFromMap(id))
-  const discardAndRemove = () => {
-    if (askedId) removeFromMap(askedId)
-    setAskedId(null)
-  }
 
   return (
     <div ref={block} className="contents">
@@ -185,16 +181,16 @@ export function ContentsList({ layers, onSymbology, onLabels }: RowActions & { l
         </ul>
       )}
       {askedId !== null && (
-        <ConfirmDialog
+        <DiscardingQuestion
           title="Remove Layer"
           confirmLabel="OK"
-          destructive
-          onConfirm={discardAndRemove}
-          onCancel={() => setAskedId(null)}
+          layerIds={[askedId]}
+          onDiscarded={() => removeFromMap(askedId)}
+          onClose={() => setAskedId(null)}
         >
           This layer has {askedCount} unsaved geometry edit(s). Removing it will discard them. Click OK to discard and
           remove, or Cancel to keep the layer (use Save first to persist edits).
-        </ConfirmDialog>
+        </DiscardingQuestion>
       )}
     </div>
   )
