@@ -41,6 +41,7 @@ function toolEvent({ lngLat, point, originalEvent }: MapMouseEvent, world: World
     snap,
     shiftKey: originalEvent.shiftKey,
     ctrlKey: originalEvent.ctrlKey || originalEvent.metaKey,
+    isRepeat: originalEvent.detail > 1,
   }
 }
 

@@ -76,10 +76,12 @@ export const drawTool: DrawingTool = {
     preview().setCursor(null)
   },
 
-  onClick({ lngLat }, context) {
+  onClick({ lngLat, isRepeat }, context) {
     const session = activeSession()
     if (!session) return
     if (session.geometryType === 'POINT') {
+      // The first click has moved the session on to the next row.
+      if (isRepeat) return
       // A picked point already has its vertex; a second one would be ignored and the old place committed.
       editStore().setActivePathVertices([lngLat])
       context.finish()

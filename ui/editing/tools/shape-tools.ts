@@ -14,7 +14,9 @@ import {
 export const addPointTool: DrawingTool = {
   id: 'add-point',
   cursor: () => 'crosshair',
-  onClick: ({ lngLat }, context) => context.commitPoint(...lngLat),
+  onClick({ lngLat, isRepeat }, context) {
+    if (!isRepeat) context.commitPoint(...lngLat)
+  },
 }
 
 function finishWith(vertices: LngLat[], context: ToolContext) {

@@ -15,6 +15,8 @@ export type ToolPointerEvent = {
   shiftKey: boolean
   /** Ctrl or Command. */
   ctrlKey: boolean
+  /** The second click of a double-click. */
+  isRepeat?: boolean
 }
 
 /** A feature under the pointer. Its id is its row, or for a database layer the row's key. */
