@@ -4,19 +4,26 @@ import { attributeCode, rValueFor } from './attributes'
 test.each([
   ['integer', ' 12 ', '12L'],
   ['units', '2.5', '2.5'],
-  ['difftime', 'soon', 'NA'],
   ['numeric', '-1e3', '-1e3'],
   ['numeric', '-0x1F', '-0x1F'],
-  ['numeric', '0b11', 'NA'],
-  ['numeric', '1e999', 'NA'],
-  ['numeric', 'quit()', 'NA'],
   ['logical', 'f', 'F'],
-  ['logical', 'yes', 'NA'],
+  ['logical', 'NA', 'NA'],
   ['character', 'na', 'NA'],
   ['character', 'a"b\\', '"a\\"b\\\\"'],
   ['Date', '2024-02-29', 'as.Date("2024-02-29")'],
 ])('%s column: %j is written as %s', (type, text, value) => {
   expect(rValueFor(type, text, 'x$a')).toBe(value)
+})
+
+test.each([
+  ['numeric', '12,500', 'a number'],
+  ['difftime', 'soon', 'a number'],
+  ['numeric', '0b11', 'a number'],
+  ['numeric', '1e999', 'a number'],
+  ['integer', 'quit()', 'a number'],
+  ['logical', 'yes', 'TRUE, FALSE or NA'],
+])('%s column: %j is refused', (type, text, wanted) => {
+  expect(() => rValueFor(type, text, 'x$a')).toThrow(`"${text}" is not ${wanted}`)
 })
 
 test('fields go to their row, a new level with them', () => {

@@ -17,13 +17,17 @@ const TIMES = ['Date', 'IDate', 'POSIXct', 'POSIXlt', 'hms', 'ITime']
 const isMissing = (text: string) => /^(NA)?$/i.test(text.trim())
 const isRNumber = (text: string) => R_NUMBER.test(text) && Number.isFinite(Number(text.replace(/^[+-]/, '')))
 
-/** The R value of what was typed for a column of that type, whose R expression is `column`. */
+/** The R value of what was typed for a column of that type, whose R expression is `column`. Throws for none. */
 export function rValueFor(type: string, typed: string, column: string): string {
   const text = typed.trim()
   if (isMissing(text)) return 'NA'
-  if (type === 'logical') return /^(TRUE|FALSE|T|F)$/i.test(text) ? text.toUpperCase() : 'NA'
+  if (type === 'logical') {
+    if (!/^(TRUE|FALSE|T|F)$/i.test(text)) throw new Error(`${rStr(text)} is not TRUE, FALSE or NA`)
+    return text.toUpperCase()
+  }
   const holdsNumbers = isNumberColumn(type) || OTHER_NUMBERS.includes(type)
-  if (holdsNumbers && !isRNumber(text)) return 'NA'
+  if (holdsNumbers && !isRNumber(text)) throw new Error(`${rStr(text)} is not a number such as 12500 or 12.5`)
+  checkForm(type, text)
   return holdsNumbers || TIMES.includes(type) ? cellValueCode(type, text, column) : rStr(text)
 }
 
@@ -46,12 +50,12 @@ export function attributeCode(table: TableShape, row: number, fields: readonly T
 
 /**
  * Writes the filled fields into the prompt's row and closes the prompt, whether R takes them or not. Throws, and
- * leaves it open, for a date that R would misread.
+ * leaves it open, for a text that is no value of its column.
  */
 export async function saveAttributes(prompt: AttributePrompt, fields: readonly TypedAttribute[]): Promise<void> {
   const { accessPath, envName, row } = prompt
   const filled = fields.filter(({ text }) => text.trim() !== '')
-  for (const { type, text } of filled) if (!isMissing(text)) checkForm(type, text)
+  for (const { name, type, text } of filled) rValueFor(type, text, name)
   if (filled.length > 0) {
     await inTurn(async () => {
       const table = await checkRowsUnchanged(prompt, [row])
