@@ -1,4 +1,4 @@
-import { drawnFamily } from '@/map/model/families'
+import { drawnFamilies, drawnFamily } from '@/map/model/families'
 import { findMatchingLayer, layerEntry } from '@/map/model/layers'
 import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
 import { pendingGroupKey } from '@/map/model/staged-edits'
@@ -41,7 +41,7 @@ export const stagedEditsOf = (target: EditTarget) =>
 /** The layer that can show the session's draft: one that is drawn as points can't show a polygon. */
 export function draftLayerOf(session: EditSession): SpatialLayer | null {
   const layer = layerOf(session)
-  return layer && drawnFamily(layer.geometryType) === drawnFamily(session.geometryType) ? layer : null
+  return layer && drawnFamilies(layer.geometryType).includes(drawnFamily(session.geometryType)) ? layer : null
 }
 
 /** The feature in whose place the map shows the draft. Until the draft has a vertex, the row shows as it is. */

@@ -5,7 +5,7 @@
 import { rClient } from '@/core/r/client'
 import { useGeometryEditStore } from '@/editing/store'
 import { fetchFeatures } from './fetch-features'
-import { drawnFamily } from './model/families'
+import { drawnFamilies } from './model/families'
 import { inferGeometryType, sameProperties, sameShape } from './model/features'
 import { useIdentifyStore } from './model/identify-store'
 import { isMemoryLayer, layerAccessPath, showsObject } from './model/layers'
@@ -75,7 +75,8 @@ function adoptFeatures(layer: SpatialLayer, fresh: readonly LayerFeature[]): voi
   useIdentifyStore.getState().closeIdentify()
   // The points may have become buffers.
   const type = inferGeometryType(fresh)
-  if (type !== 'GEOMETRY' && drawnFamily(type) !== drawnFamily(layer.geometryType)) setLayerGeometryType(layer.id, type)
+  const isDrawnAlike = drawnFamilies(type).join() === drawnFamilies(layer.geometryType).join()
+  if (type !== 'GEOMETRY' && !isDrawnAlike) setLayerGeometryType(layer.id, type)
 }
 
 /** R's features and the layer as they are once no evaluation has come between; null when either is gone. */

@@ -6,7 +6,7 @@ import { layerFamily } from '@/map/model/families'
 import { featureFor } from '@/map/model/layers'
 import { geometryEditsByRow, pendingGroupKey } from '@/map/model/staged-edits'
 import type { PendingEdit, PendingEditMeta, SpatialLayer } from '@/map/model/types'
-import { layerOf, metaOf, rowIdOf, spatialStore, stagedEditsOf } from '../edited-layer'
+import { draftLayerOf, layerOf, metaOf, rowIdOf, spatialStore, stagedEditsOf } from '../edited-layer'
 import { arcPlaneOf } from '../geometry/arcs'
 import { draftToGeoJSON } from '../geometry/draft-geojson'
 import { draftToWkt, geometryToWKT, isCurvedWkt } from '../geometry/wkt-write'
@@ -50,8 +50,8 @@ function showAndStage(session: EditSession, edit: PendingEdit & { geometry: Geom
   // A database row that is not loaded now has no position: it is staged under its key alone.
   const position = layer.geojson.features.findIndex((feature) => feature.id === edit.rowId)
   spatialStore().commitGeometryEdit(meta, position, edit)
-  // A layer that held no geometry yet would draw a polygon as dots.
-  if (!layerFamily(layer.geometryType)) addLayerType(layer, edit.wkt)
+  // A layer that held no polygon yet would draw one as dots.
+  if (!layerFamily(layer.geometryType) || !draftLayerOf(session)) addLayerType(layer, edit.wkt)
 }
 
 function stage(session: EditSession, geometry: Geometry, draftWkt: string | null) {

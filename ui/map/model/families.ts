@@ -12,8 +12,14 @@ export const familyIsLine = (types: string) =>
 
 export type DrawnFamily = 'polygon' | 'line' | 'point'
 
-/** How a layer is drawn: a mix takes its highest dimension, and what is unknown is drawn as points. */
+/** How a layer is styled: a mix takes its highest dimension, and what is unknown is drawn as points. */
 export function drawnFamily(types: string): DrawnFamily {
   if (familyIsPolygon(types)) return 'polygon'
   return familyIsLine(types) ? 'line' : 'point'
+}
+
+/** Every kind of feature that the layer draws, the highest dimension first. */
+export function drawnFamilies(types: string): DrawnFamily[] {
+  const held = layerFamilies(types).flatMap((family) => (family ? drawnFamily(family) : []))
+  return held.length > 0 ? (['polygon', 'line', 'point'] as const).filter((kind) => held.includes(kind)) : ['point']
 }

@@ -1,5 +1,4 @@
 import type { Feature, FeatureCollection, Geometry } from 'geojson'
-import { drawnFamily } from './families'
 import type { IdentifyState } from './identify-store'
 import { featureFor } from './layers'
 import { layerKey, type PendingPicks, type Selections } from './selection-store'
@@ -14,11 +13,11 @@ const marked = (geometry: Geometry, kind: HighlightKind): Feature => ({
 })
 
 function highlights(role: 'identify' | 'pending' | 'sel', layer: SpatialLayer, indices: readonly number[]): Feature[] {
-  const kind = `${role}-${drawnFamily(layer.geometryType) === 'point' ? 'point' : 'shape'}` as const
-  return indices.flatMap((index) => {
-    const geometry = featureFor(layer, index)?.geometry
-    return geometry ? [marked(geometry, kind)] : []
-  })
+  const outlined = (geometry: Geometry | null | undefined): Feature[] => {
+    if (geometry?.type === 'GeometryCollection') return geometry.geometries.flatMap(outlined)
+    return geometry ? [marked(geometry, `${role}-${geometry.type.endsWith('Point') ? 'point' : 'shape'}`)] : []
+  }
+  return indices.flatMap((index) => outlined(featureFor(layer, index)?.geometry))
 }
 
 function lassoOutline(points: readonly LngLatPair[]): Feature[] {

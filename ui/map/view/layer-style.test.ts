@@ -18,7 +18,11 @@ const rich = {
 } as const
 
 test.each<[Partial<SpatialLayer>, string]>([
-  [{ geometryType: 'POINT,MultiSurface' }, 'fill border-line'],
+  [{ geometryType: 'POINT,MultiSurface' }, 'fill border-line circle'],
+  [
+    { geometryType: 'LINESTRING,POLYGON,POINT', symbology: rich },
+    'fill halo-line border-line fill-line halo-circle circle',
+  ],
   [{ geometryType: 'POLYGON', symbology: rich, labelSettings }, 'fill halo-line border-line labels'],
   [{ geometryType: 'COMPOUNDCURVE', labelSettings: { ...labelSettings, field: ' ' } }, 'fill-line'],
   [

@@ -1,9 +1,14 @@
-import type { LayerSpecification, RasterLayerSpecification, SymbolLayerSpecification } from 'maplibre-gl'
+import type {
+  FilterSpecification,
+  LayerSpecification,
+  RasterLayerSpecification,
+  SymbolLayerSpecification,
+} from 'maplibre-gl'
 import { drawnLabels, drawnSymbology } from '@/styling/drawn-colors'
 import { parseFieldTemplate, resolveFont } from '@/styling/labels'
 import type { MapColor } from '@/styling/symbology'
 import { buildColorExpression } from '@/styling/symbology'
-import { type DrawnFamily, drawnFamily } from '../model/families'
+import { type DrawnFamily, drawnFamilies, drawnFamily } from '../model/families'
 import type { ColorBinding, LabelSettings, LayerSymbology, LineDash } from '../model/styles'
 import type { LayerFeature, SpatialLayer } from '../model/types'
 
@@ -131,19 +136,39 @@ const ELEMENTS: Record<DrawnFamily, (look: Look) => Elements> = {
   point: pointElements,
 }
 
+const GEOMETRY_TYPES = { polygon: 'Polygon', line: 'LineString', point: 'Point' }
+
+/** Unfiltered, the renderer would fill a line and join the points of a multipoint. */
+function mixedElements(look: Look, families: readonly DrawnFamily[]): Elements {
+  // Beside polygons the border is theirs, and so is the one halo that lines and outlines share.
+  const hasPolygons = families.includes('polygon')
+  const bareLines = { ...look, sym: { ...look.sym, borderWidth: 0, haloStrength: 0 } }
+  return families.flatMap((family) =>
+    ELEMENTS[family](family === 'line' && hasPolygons ? bareLines : look).map((element) => {
+      if (!element) return false
+      const kinds = element.id.endsWith('-halo-line') ? ['Polygon', 'LineString'] : [GEOMETRY_TYPES[family]]
+      const names = kinds.flatMap((kind) => [kind, `Multi${kind}`])
+      const filter: FilterSpecification = ['in', ['geometry-type'], ['literal', names]]
+      return { ...element, filter }
+    }),
+  )
+}
+
 /** The renderer's layers for one vector layer, the lowest first. */
 export function layerStyle(layer: SpatialLayer): LayerSpecification[] {
   const family = drawnFamily(layer.geometryType)
   const sym = drawnSymbology(layer)
   const labels = drawnLabels(layer)
   const { features } = layer.geojson
-  const elements = ELEMENTS[family]({
+  const look = {
     layer,
     sym,
     fill: resolveColor(sym.fillColorBinding, sym.fillColor, features),
     border: resolveColor(sym.borderColorBinding, sym.borderColor, features),
     halo: resolveColor(sym.haloColorBinding, sym.haloColor, features),
-  })
+  }
+  const families = drawnFamilies(layer.geometryType)
+  const elements = families.length > 1 ? mixedElements(look, families) : ELEMENTS[family](look)
   if (labels?.enabled && labels.field.trim()) elements.push(labelElement(layer, labels, family))
   return elements.filter((element) => element !== false)
 }
