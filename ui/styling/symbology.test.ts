@@ -74,7 +74,11 @@ test('defaults depend on the family, and a stored 0 stays', () => {
 test('a column is summed up by its first value', () => {
   expect(getColumnInfo(featuresOf([null, 1, 'x', 3]), 'v')).toEqual({ type: 'numeric', min: 1, max: 3 })
   const names = Array.from({ length: 30 }, (_, i) => `n${i}`)
-  expect(getColumnInfo(featuresOf(names), 'v')).toEqual({ type: 'categorical', categories: names.slice(0, 20) })
+  expect(getColumnInfo(featuresOf(names), 'v')).toEqual({
+    type: 'categorical',
+    categories: names.slice(0, 20),
+    count: names.length,
+  })
 })
 
 test('font stacks and short numbers', () => {

@@ -111,7 +111,8 @@ export function getLayerDataColumns({ geojson: { features } }: SpatialLayer): La
   return userAttributes(features[0]).map(([name]) => ({ name, type: inferColType(features, name) }))
 }
 
-export type ColumnInfo = { type: 'numeric'; min: number; max: number } | { type: 'categorical'; categories: string[] }
+export type ColumnInfo =
+  { type: 'numeric'; min: number; max: number } | { type: 'categorical'; categories: string[]; count: number }
 
 const MAX_SUMMARY_CATEGORIES = 20
 
@@ -119,5 +120,6 @@ export function getColumnInfo(features: Features, column: string): ColumnInfo {
   const values = columnValues(features, column)
   const range = typeof values[0] === 'number' ? numericRange(values) : null
   if (range) return { type: 'numeric', ...range }
-  return { type: 'categorical', categories: distinctTexts(values).slice(0, MAX_SUMMARY_CATEGORIES) }
+  const distinct = distinctTexts(values)
+  return { type: 'categorical', categories: distinct.slice(0, MAX_SUMMARY_CATEGORIES), count: distinct.length }
 }

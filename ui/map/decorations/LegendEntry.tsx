@@ -40,9 +40,15 @@ function Ramp({ name, colors, min, max, settings }: RampProps) {
   )
 }
 
-type CategoriesProps = { items: { label: string; color: string }[]; limit: number; columns?: number; round?: boolean }
+type CategoriesProps = {
+  items: { label: string; color: string }[]
+  total?: number
+  limit: number
+  columns?: number
+  round?: boolean
+}
 
-function Categories({ items, limit, columns = 1, round }: CategoriesProps) {
+function Categories({ items, total = items.length, limit, columns = 1, round }: CategoriesProps) {
   return (
     <>
       <div className={cn('grid gap-x-3 gap-y-0.5', columns === 2 ? 'grid-cols-2' : 'grid-cols-1')}>
@@ -58,7 +64,7 @@ function Categories({ items, limit, columns = 1, round }: CategoriesProps) {
           </div>
         ))}
       </div>
-      {items.length > limit && <Note text={`+ ${items.length - limit} more`} />}
+      {total > limit && <Note text={`+ ${total - limit} more`} />}
     </>
   )
 }
@@ -87,12 +93,12 @@ function NumericRamp({ binding, info, settings }: BindingProps) {
 
 function CategoricalDots({ binding, info, settings }: BindingProps) {
   const palette = paletteColors(binding.scale)
-  const categories = info.type === 'categorical' ? info.categories : []
+  const { categories, count } = info.type === 'categorical' ? info : { categories: [], count: 0 }
   const items = categories.map((label, i) => ({ label, color: colorAt(palette, i) }))
   return (
     <>
       <Note text={binding.column} />
-      <Categories items={items} limit={settings.maxCategories} columns={settings.catColumns} round />
+      <Categories items={items} total={count} limit={settings.maxCategories} columns={settings.catColumns} round />
     </>
   )
 }

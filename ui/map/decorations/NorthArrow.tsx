@@ -47,6 +47,7 @@ export function renderArrowBody(style: NorthArrowStyle, primary: string, seconda
 
 export function NorthArrow() {
   const settings = useSpatialStore((spatial) => spatial.northArrowSettings)
+  const bearing = useSpatialStore((spatial) => spatial.viewState.bearing ?? 0)
   const { style, size, primaryColor, secondaryColor, showLabel, labelColor, labelSize, opacity } = settings
   return (
     <svg
@@ -56,7 +57,7 @@ export function NorthArrow() {
       width={size}
       height={Math.round((size * 44) / 24)}
       className="pointer-events-none"
-      style={{ ...overlayStyle(settings), opacity }}
+      style={{ ...overlayStyle(settings), opacity, transform: `rotate(${-bearing}deg)` }}
     >
       <g style={{ filter: RIM }}>{renderArrowBody(style, primaryColor, secondaryColor)}</g>
       {showLabel && (
