@@ -4,7 +4,7 @@ import { useGeometryEditStore } from '@/editing/store'
 import { createRasterLayerInfo, rasterLayerDraft } from '@/styling/raster-layers'
 import { fetchFeatures } from './fetch-features'
 import { layerGeometryType } from './model/features'
-import { computeBbox, unionBbox } from './model/positions'
+import { shortestBbox, unionBbox } from './model/positions'
 import { useSpatialStore } from './model/spatial-store'
 import type { Bbox, LayerDraft } from './model/types'
 import { beginTrust } from './stale-layers'
@@ -44,7 +44,7 @@ export async function addObjectLayer(
     columnName: object.sfColumn ?? 'geometry',
   })
   trust(id)
-  return computeBbox(geojson.features)
+  return shortestBbox(geojson.features)
 }
 
 /** One after the other, so that layers take their places and colours in list order. A failure stops no other. */

@@ -1,5 +1,5 @@
 import { featureFor } from './layers'
-import { computeBbox, declaredBbox, unionBbox } from './positions'
+import { declaredBbox, shortestBbox, unionBbox } from './positions'
 import { layerKey, type Selections } from './selection-store'
 import type { Bbox, SpatialLayer } from './types'
 
@@ -7,7 +7,7 @@ import type { Bbox, SpatialLayer } from './types'
 export function fitAllBbox(layers: readonly SpatialLayer[], selections: Selections): Bbox | null {
   const boxOf = (layer: SpatialLayer) => {
     const selected = selections[layerKey(layer)]?.map((index) => featureFor(layer, index)) ?? []
-    return computeBbox(selected) ?? unionBbox([declaredBbox(layer), computeBbox(layer.geojson.features)])
+    return shortestBbox(selected) ?? unionBbox([declaredBbox(layer), shortestBbox(layer.geojson.features)])
   }
   return unionBbox(layers.filter((layer) => layer.visible).map(boxOf))
 }

@@ -37,11 +37,55 @@ export function computeBbox(features: MaybeFeatures): Bbox | null {
   return west <= east ? [west, south, east, north] : null
 }
 
+/** The box around boxes, the shorter way round: across the date line its east passes 180. */
 export function unionBbox(boxes: readonly (Bbox | null)[]): Bbox | null {
-  return boxes.reduce((a, b) => {
-    if (!a || !b) return a ?? b
-    return [Math.min(a[0], b[0]), Math.min(a[1], b[1]), Math.max(a[2], b[2]), Math.max(a[3], b[3])]
-  }, null)
+  const given = boxes.filter((box) => box !== null)
+  if (given.length === 0) return null
+  const plain = given.reduce((a, b) => [
+    Math.min(a[0], b[0]),
+    Math.min(a[1], b[1]),
+    Math.max(a[2], b[2]),
+    Math.max(a[3], b[3]),
+  ])
+  if (plain[2] - plain[0] <= 180) return plain
+
+  const spans = given
+    .map(([west, , east]) => {
+      const turns = 360 * Math.floor((west + 180) / 360)
+      return { west: west - turns, east: east - turns }
+    })
+    .sort((a, b) => a.west - b.west)
+  // Each gap between the spans is a place to cut the world open; the widest leaves the narrowest box.
+  let reached = spans.reduce((most, { east }) => Math.max(most, east), -Infinity) - 360
+  let best = plain
+  for (const { west, east } of spans) {
+    if (reached + 360 - west < best[2] - best[0] - 1e-9) best = [west, plain[1], reached + 360, plain[3]]
+    reached = Math.max(reached, east)
+  }
+  return best
+}
+
+/** The boxes of what is drawn in one piece: each point, line and polygon. */
+function pieceBoxes(geometry: Geometry | null | undefined): (Bbox | null)[] {
+  const lineBox = (coordinates: Position[]) => computeBbox([{ geometry: { type: 'LineString', coordinates } }])
+  switch (geometry?.type) {
+    case 'GeometryCollection':
+      return geometry.geometries.flatMap(pieceBoxes)
+    case 'MultiPoint':
+      return geometry.coordinates.map((point) => lineBox([point]))
+    case 'MultiLineString':
+      return geometry.coordinates.map(lineBox)
+    case 'MultiPolygon':
+      return geometry.coordinates.flat().map(lineBox)
+    default:
+      return [computeBbox([{ geometry: geometry ?? null }])]
+  }
+}
+
+/** The box around the features, the shorter way round. */
+export function shortestBbox(features: MaybeFeatures): Bbox | null {
+  const box = computeBbox(features)
+  return box && box[2] - box[0] > 180 ? unionBbox(features.flatMap((feature) => pieceBoxes(feature?.geometry))) : box
 }
 
 /** About 500 m: zooming to a single point should still show its surroundings. */
@@ -55,7 +99,7 @@ function padBbox([west, south, east, north]: Bbox, minSpan = MIN_SPAN): Bbox {
 
 /** A box to zoom to: around the features and at least `minSpan` wide and high. */
 export function featuresBbox(features: MaybeFeatures, minSpan = MIN_SPAN): Bbox | null {
-  const box = computeBbox(features)
+  const box = shortestBbox(features)
   return box && padBbox(box, minSpan)
 }
 
@@ -66,8 +110,9 @@ export function layerExtentBbox(layer: SpatialLayer, minSpan = MIN_SPAN): Bbox |
   return unionBbox([declaredBbox(layer), featuresBbox(layer.geojson.features, minSpan)])
 }
 
+/** On any copy of the world. */
 export function bboxContains([west, south, east, north]: Bbox, lng: number, lat: number): boolean {
-  return lng >= west && lng <= east && lat >= south && lat <= north
+  return (((lng - west) % 360) + 360) % 360 <= east - west && lat >= south && lat <= north
 }
 
 /** By the even-odd rule; the ring need not be closed. */

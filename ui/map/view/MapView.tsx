@@ -16,7 +16,7 @@ import { displayedLayers } from '../model/session-layers'
 import { useSpatialStore } from '../model/spatial-store'
 import type { SpatialLayer } from '../model/types'
 import { transformRequest } from './basemap-requests'
-import { bindCamera, serveFitRequests, wantedView } from './camera'
+import { bindCamera, constrainView, serveFitRequests, wantedView } from './camera'
 import { LayerSource } from './LayerSource'
 import { NoLayersHint } from './NoLayersHint'
 import { providePointIcons } from './point-icons'
@@ -87,6 +87,7 @@ export function MapView({ mapRef }: { mapRef: RefObject<MapRef | null> }) {
       mapStyle={FIRST_STYLE}
       initialViewState={initialViewState}
       transformRequest={transformRequest}
+      transformConstrain={constrainView}
       canvasContextAttributes={CANVAS_ATTRIBUTES}
       maxCanvasSize={MAX_CANVAS_SIZE}
       fadeDuration={0}

@@ -1,4 +1,4 @@
-import type { MapLibreMap } from 'maplibre-gl'
+import { LngLat, type MapLibreMap } from 'maplibre-gl'
 import { endAll } from '@/core/end-all'
 import { selectActiveSessionViewState, useGeometryEditStore } from '@/editing/store'
 import { fitAllBbox } from '../model/fit'
@@ -9,7 +9,15 @@ import type { Bbox, ViewState } from '../model/types'
 /** Where web Mercator ends. */
 const MAX_LATITUDE = 85.051129
 
+const ZOOMS = { min: -2, max: 22 }
+
 const onMap = (latitude: number) => Math.max(-MAX_LATITUDE, Math.min(MAX_LATITUDE, latitude))
+
+/** The renderer's own rule keeps the world as high as the pane, so a narrow pane could never show its width. */
+export const constrainView = ({ lng, lat }: LngLat, zoom: number) => ({
+  center: new LngLat(lng, onMap(lat)),
+  zoom: Math.max(ZOOMS.min, Math.min(ZOOMS.max, zoom)),
+})
 
 /** Each named session has a view of its own. */
 export const wantedView = (): ViewState =>
