@@ -17,7 +17,7 @@
   entry <- .tervik_env$raster_layers[[id]]
   if (is.null(entry)) return(invisible())
   .tervik_tile_cache_evict(paste0(id, "|"))
-  .tervik_raster_unlink(entry$warped_path)
+  .tervik_raster_unlink(c(entry$warped_path, entry$copy_path))
   .tervik_env$raster_layers[[id]] <- NULL
 }
 
@@ -64,7 +64,7 @@ handle_raster_info <- function(body) {
   })
 }
 
-# A warp that interpolated holds values of no category, so it cannot be restyled as categories.
+# A warp whose overviews are averages holds values of no category, so it cannot be restyled as categories.
 .tervik_raster_can_restyle <- function(entry, name, env_name, categorical) {
   identical(entry$name, name) && identical(entry$env_name, env_name) && (entry$categorical || !categorical) &&
     file.exists(entry$warped_path) && .tervik_raster_is_current(entry)
@@ -75,12 +75,18 @@ handle_raster_info <- function(body) {
   sample <- .tervik_raster_sample_values(raster)
   stats <- .tervik_raster_stats(raster, sample)
   bounds <- .tervik_raster_ext_3857(raster)
+  if (is.null(bounds)) stop("Could not project the raster extent to EPSG:3857", call. = FALSE)
   path <- file.path(.tervik_raster_dir(), paste0(id, ".tif"))
-  has_gaps <- .tervik_raster_warp_3857(raster, path, bounds, categorical, sample)
+  copy <- .tervik_raster_tempfile("copy-")
+  on.exit(if (is.null(.tervik_env$raster_layers[[id]])) .tervik_raster_unlink(c(path, copy)))
+  source <- .tervik_raster_source(raster, copy, sample)
+  .tervik_raster_warp_3857(source, path, bounds, categorical)
+  warped <- terra::rast(path)
   .tervik_env$raster_layers[[id]] <- list(
     name = name, env_name = env_name, object = .tervik_raster_object(name, env_name),
     fingerprint = .tervik_raster_fingerprint(raster), stats = stats, sample = sample,
-    warped_path = path, warped = terra::rast(path), categorical = categorical, has_gaps = has_gaps,
+    warped_path = path, warped = warped, warped_zoom = .tervik_raster_maxzoom(warped),
+    source = source, copy_path = copy, categorical = categorical,
     bounds3857 = bounds, bounds4326 = .tervik_raster_ext_4326(raster), version = 0L
   )
 }
@@ -112,7 +118,7 @@ handle_raster_register <- function(body) {
     list(
       layerId = id, version = entry$version,
       tileUrl = sprintf("/raster/tile/%s/{z}/{x}/{y}.png?v=%d", id, entry$version),
-      bounds4326 = entry$bounds4326, minzoom = 0, maxzoom = .tervik_raster_maxzoom(entry$warped),
+      bounds4326 = entry$bounds4326, minzoom = 0, maxzoom = min(entry$warped_zoom + .TERVIK_SOURCE_ZOOMS, 24L),
       bands = entry$stats, nbands = length(entry$stats), stretch = lapply(entry$stretch[c("lo", "hi")], as.list)
     )
   })

@@ -1,6 +1,9 @@
 # The tiles of raster layers, and their cache.
 
 .TERVIK_TILE_CACHE_MAX <- 512L
+# The warped file has about one pixel per cell, which puts edges up to half a cell off. So many closer levels are
+# warped straight from the source.
+.TERVIK_SOURCE_ZOOMS <- 6L
 
 .tervik_tile_cache_get <- function(key) {
   .tervik_env$raster_tile_cache[[key]]
@@ -35,28 +38,56 @@
   c(x, -y - 1, x + 1, -y) * span + c(-1, 1, -1, 1) * .WEB_MERCATOR_ORIGIN
 }
 
-# The tile's cells row by row, one column per band of the warped file.
-.tervik_raster_read_tile <- function(entry, bounds) {
+# A window's cells row by row, one column per band, the last one alpha.
+.tervik_raster_read_window <- function(entry, utility, file, options) {
   # A file in GDAL's memory, which every tile writes anew.
   window <- "/vsimem/tervik-tile.tif"
-  size <- rep(.TERVIK_TILE_SIZE, 2L)
-  translate <- identical(.tervik_env$raster_tile_backend, "translate")
-  placing <- if (translate) {
-    c("-projwin", .tervik_plain_decimal(bounds[c(1L, 4L, 3L, 2L)]), "-outsize", size)
-  } else {
-    c("-te", .tervik_plain_decimal(bounds), "-ts", size, "-overwrite", if (entry$has_gaps) c("-dstnodata", "nan"))
-  }
   resampling <- if (entry$symbology$resampling == "bilinear") "bilinear" else "near"
-  options <- c(placing, "-r", resampling, "-of", "GTiff", "-co", "COMPRESS=NONE")
-  suppressWarnings(sf::gdal_utils(if (translate) "translate" else "warp", entry$warped_path, window, options))
+  options <- c(options, "-r", resampling, "-of", "GTiff", "-co", "COMPRESS=NONE")
+  suppressWarnings(sf::gdal_utils(utility, file, window, options))
   # Looking up the window's CRS would take longer than reading its cells.
   values <- attr(sf::gdal_read(window, options = "GEOREF_SOURCES=NONE"), "data")
-  attributes(values) <- list(dim = c(prod(size), length(values) / prod(size)))
+  attributes(values) <- list(dim = c(.TERVIK_TILE_SIZE^2, length(values) / .TERVIK_TILE_SIZE^2))
   values
 }
 
-.tervik_raster_render_tile <- function(entry, bounds) {
-  png::writePNG(.tervik_raster_colorize(.tervik_raster_read_tile(entry, bounds), entry))
+.tervik_warp_placing <- function(bounds) {
+  c("-te", .tervik_plain_decimal(bounds), "-ts", .TERVIK_TILE_SIZE, .TERVIK_TILE_SIZE, "-overwrite")
+}
+
+.tervik_raster_read_tile <- function(entry, bounds) {
+  if (identical(.tervik_env$raster_tile_backend, "translate")) {
+    corners <- .tervik_plain_decimal(bounds[c(1L, 4L, 3L, 2L)])
+    options <- c("-projwin", corners, "-outsize", .TERVIK_TILE_SIZE, .TERVIK_TILE_SIZE)
+    return(.tervik_raster_read_window(entry, "translate", entry$warped_path, options))
+  }
+  options <- c(.tervik_warp_placing(bounds), if (entry$source$has_gaps) c("-dstnodata", "nan"))
+  .tervik_raster_read_window(entry, "warp", entry$warped_path, options)
+}
+
+.tervik_raster_read_source_tile <- function(entry, bounds) {
+  options <- c(entry$source$options, "-t_srs", "EPSG:3857", "-et", "0.01", .tervik_warp_placing(bounds))
+  .tervik_offline(.tervik_raster_read_window(entry, "warp", entry$source$file, options))
+}
+
+# Where the tile meets the warped file, which holds what lies beyond the date line one world further east.
+.tervik_raster_windows <- function(entry, bounds) {
+  meets <- function(window) all(window[3:4] > entry$bounds3857[1:2], window[1:2] < entry$bounds3857[3:4])
+  Filter(meets, list(bounds, bounds + c(2, 0, 2, 0) * .WEB_MERCATOR_ORIGIN))
+}
+
+.tervik_raster_render_tile <- function(entry, z, bounds, windows) {
+  overlay <- function(below, above) {
+    shown <- which(above[, ncol(above)] > 0)
+    below[shown, ] <- above[shown, ]
+    below
+  }
+  values <- if (z > entry$warped_zoom) {
+    .tervik_raster_read_source_tile(entry, bounds)
+  } else {
+    Reduce(overlay, lapply(windows, .tervik_raster_read_tile, entry = entry))
+  }
+  png::writePNG(.tervik_raster_colorize(values, entry))
 }
 
 handle_raster_tile <- function(id, z, x, y, query) {
@@ -71,10 +102,9 @@ handle_raster_tile <- function(id, z, x, y, query) {
   bytes <- .tervik_tile_cache_get(key)
   if (!is.null(bytes)) return(tile_response(bytes))
   bounds <- .tervik_raster_tile_bbox(z, x, y)
-  if (any(bounds[3:4] <= entry$bounds3857[1:2], bounds[1:2] >= entry$bounds3857[3:4])) {
-    return(tile_response(.tervik_raster_blank_tile()))
-  }
-  bytes <- .or_else(.tervik_raster_render_tile(entry, bounds))
+  windows <- .tervik_raster_windows(entry, bounds)
+  if (length(windows) == 0L) return(tile_response(.tervik_raster_blank_tile()))
+  bytes <- .or_else(.tervik_raster_render_tile(entry, z, bounds, windows))
   if (is.null(bytes)) return(.raw_response("Tile render failed", "text/plain", 500L))
   .tervik_tile_cache_put(key, bytes)
   tile_response(bytes)

@@ -1,4 +1,7 @@
-# The one reprojection of a raster layer, into the EPSG:3857 file that all its tiles are cut from.
+# The one reprojection of a raster layer, into the EPSG:3857 file that all but its closest tiles are cut from.
+
+# EPSG:3857 with its seam at Greenwich: x goes on growing across the date line.
+.TERVIK_PACIFIC_MERCATOR <- "+proj=webmerc +datum=WGS84 +lon_0=180 +x_0=20037508.342789244 +units=m"
 
 .tervik_plain_decimal <- function(numbers) {
   sprintf("%.10f", numbers)
@@ -42,29 +45,32 @@
   if (!all(sample[, last] %in% c(0, 255, NA))) "-nosrcalpha"
 }
 
-# Warps the raster to `destination`. Tells whether missing cells are NaN there, as the tiles must then ask for too.
-.tervik_raster_warp_3857 <- function(raster, destination, bounds, categorical, sample) {
-  if (is.null(bounds)) stop("Could not project the raster extent to EPSG:3857", call. = FALSE)
+# What GDAL warps the raster from: the `file`, which is written to `copy` unless the raster has its own; the `options`
+# to read it with; and whether missing cells become NaN, as tiles must then ask for too.
+.tervik_raster_source <- function(raster, copy, sample) {
   single <- .tervik_raster_fits_single(raster)
-  source <- .tervik_raster_own_file(raster)
-  has_gaps <- is.null(source) || length(.tervik_file_nodata(source)) > 0L
-  if (is.null(source)) {
-    source <- .tervik_raster_tempfile("copy-")
-    on.exit(.tervik_raster_unlink(source))
-    .tervik_raster_write_copy(raster, source, single)
-  }
+  file <- .tervik_raster_own_file(raster)
+  has_gaps <- is.null(file) || length(.tervik_file_nodata(file)) > 0L
+  if (is.null(file)) .tervik_raster_write_copy(raster, copy, single)
   options <- c(
-    "-s_srs", terra::crs(raster), "-t_srs", "EPSG:3857", "-te", .tervik_plain_decimal(bounds),
-    "-r", if (categorical) "near" else "bilinear", "-dstalpha", "-wo", "NUM_THREADS=ALL_CPUS", "-multi",
-    .tervik_raster_alpha_option(raster, sample),
+    "-s_srs", terra::crs(raster), "-dstalpha", .tervik_raster_alpha_option(raster, sample),
     # One alpha band cannot say that a cell is missing in some bands only, and overviews would average the gaps in as 0.
     if (has_gaps) c("-ot", if (single) "Float32" else "Float64", "-dstnodata", "nan")
+  )
+  list(file = file %||% copy, options = options, has_gaps = has_gaps)
+}
+
+# By the nearest cell: any other way would invent values.
+.tervik_raster_warp_3857 <- function(source, destination, bounds, categorical) {
+  options <- c(
+    source$options, "-t_srs", if (bounds[3L] > .WEB_MERCATOR_ORIGIN) .TERVIK_PACIFIC_MERCATOR else "EPSG:3857",
+    "-te", .tervik_plain_decimal(bounds), "-r", "near", "-wo", "NUM_THREADS=ALL_CPUS", "-multi"
   )
   packing <- c("COMPRESS=DEFLATE", "NUM_THREADS=ALL_CPUS", "BIGTIFF=IF_SAFER")
   overviews <- paste0("OVERVIEW_RESAMPLING=", if (categorical) "NEAREST" else "AVERAGE")
   cog <- c("-of", "COG", .tervik_gdal_co(packing, "BLOCKSIZE=256", overviews))
   tiff <- c("-of", "GTiff", .tervik_gdal_co(packing, "TILED=YES", "BLOCKXSIZE=256", "BLOCKYSIZE=256", "PREDICTOR=2"))
-  for (format in list(cog, tiff)) if (.tervik_try_warp(source, destination, c(options, format))) return(has_gaps)
+  for (format in list(cog, tiff)) if (.tervik_try_warp(source$file, destination, c(options, format))) return(invisible())
   stop("gdalwarp failed to produce the reprojected raster", call. = FALSE)
 }
 

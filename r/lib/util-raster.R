@@ -2,7 +2,6 @@
 
 .WEB_MERCATOR_ORIGIN <- 20037508.342789244
 .TERVIK_RASTER_SAMPLE <- 100000L
-.TERVIK_WORLD_WARP_CELLS <- 2e8
 .TERVIK_RASTER_PACKAGE_CLASSES <- c("RasterLayer", "RasterStack", "RasterBrick")
 
 .tervik_raster_dir <- function() {
@@ -147,18 +146,19 @@
   terra::`RGB<-`(terra::rast(bands), value = NULL)
 }
 
-# c(west, south, east, north) within the globe, or NULL when the raster's extent cannot be projected.
+# c(west, south, east, north), or NULL when the raster's extent cannot be projected. Across the date line east passes
+# 180.
 .tervik_raster_ext_4326 <- function(raster) {
   crs <- terra::crs(raster)
   box <- if (nzchar(crs)) .or_else(.tervik_extent_lonlat(.tervik_raster_extent(raster), sf::st_crs(crs)))
   if (is.null(box)) return(NULL)
-  if (box[1L] >= 180) box <- box - c(360, 0, 360, 0)
-  # Longitudes from 0 to 360, or across the date line: what passes 180 belongs at the other end of the map. But the
-  # warp then spans the world, which a sliver is not worth and a fine raster cannot afford.
   width <- box[3L] - box[1L]
-  crosses <- max(box[3L] - 180, -180 - box[1L]) > width / terra::ncol(raster)
-  affordable <- width > 90 || terra::ncell(raster) * 360 / width <= .TERVIK_WORLD_WARP_CELLS
-  if (crosses && affordable) box[c(1L, 3L)] <- c(-180, 180)
+  if (width <= 180) {
+    box <- box - c(360, 0, 360, 0) * floor((box[1L] + 180) / 360)
+    return(.tervik_box_overlap(box, c(-180, -90, 360, 90)))
+  }
+  # Longitudes from 0 to 360: what passes 180 belongs at the other end of the map, unless it is a mere sliver.
+  if (max(box[3L] - 180, -180 - box[1L]) > width / terra::ncol(raster)) box[c(1L, 3L)] <- c(-180, 180)
   .tervik_box_overlap(box, .TERVIK_WORLD)
 }
 
@@ -167,7 +167,7 @@
   if (is.null(box)) return(NULL)
   turns <- box / 180
   turns[c(2L, 4L)] <- asinh(tan(box[c(2L, 4L)] * pi / 180)) / pi
-  bounds <- pmin(pmax(turns, -1), 1) * .WEB_MERCATOR_ORIGIN
+  bounds <- pmin(pmax(turns, -1), c(1, 1, 2, 1)) * .WEB_MERCATOR_ORIGIN
   if (all(bounds[1:2] < bounds[3:4])) bounds
 }
 

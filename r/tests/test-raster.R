@@ -39,7 +39,7 @@ greys <- list(list(position = 1, color = "white"), list(position = 0, color = "#
 test_that("tiles show the raster where it is, and a restyle ends the old addresses", {
   server$run("hill <- at_auckland(volcano)")
   first <- register("hill", "hill", colormap = greys, stretch = list(type = "minmax"))
-  expect_equal(first[c("version", "maxzoom", "stretch")], list(version = 1, maxzoom = 14, stretch = list(lo = list(94), hi = list(195))))
+  expect_equal(first[c("version", "maxzoom", "stretch")], list(version = 1, maxzoom = 20, stretch = list(lo = list(94), hi = list(195))))
 
   summit <- server$value("c(terra::project(terra::xyFromCell(hill, which.max(hill[])), 'EPSG:2193', 'EPSG:4326'))")
   place <- c(summit[1] / 360 + 0.5, 0.5 - asinh(tan(summit[2] * pi / 180)) / (2 * pi)) * 2^15
@@ -116,14 +116,57 @@ test_that("rasters of the whole globe fill the map", {
   }
 })
 
-test_that("a raster across the date line is drawn on both sides, unless only a sliver crosses", {
-  west_of <- function(xmax) {
-    server$run(sprintf("isles <- terra::rast(nrows = 10, ncols = 10, xmin = 178, xmax = %s, ymin = -2, ymax = 0, vals = 1)", xmax))
-    register("isles", "isles")$bounds4326[[1]]
+# What is drawn at random places of the raster `shown` at a zoom, as grey levels (NA for nothing), and what it holds there.
+drawn_and_held <- function(layer, zoom, n = 60) {
+  cells <- withr::with_seed(1, stats::runif(2 * n))
+  probe <- server$value(sprintf("local({
+    box <- as.vector(terra::ext(shown))
+    share <- matrix(0.02 + 0.96 * %s, ncol = 2)
+    xy <- cbind(box[1] + share[, 1] * diff(box[1:2]), box[3] + share[, 2] * diff(box[3:4]))
+    list(held = terra::extract(shown, xy)[[1]], lonlat = .tervik_project_points(xy, terra::crs(shown), 4326))
+  })", deparse1(cells)))
+  places <- cbind((probe$lonlat[, 1] / 360 + 0.5) %% 1, 0.5 - asinh(tan(probe$lonlat[, 2] * pi / 180)) / (2 * pi)) * 2^zoom
+  drawn <- apply(places, 1, function(place) {
+    pixel <- tile(layer, c(zoom, floor(place)))[ceiling(place[2] %% 1 * 256), ceiling(place[1] %% 1 * 256), ]
+    if (pixel[4] > 0) pixel[1] else NA
+  })
+  list(drawn = drawn, held = probe$held)
+}
+
+chequered <- function(west, east, south, north, crs) {
+  server$run(sprintf(
+    "shown <- terra::rast(outer(1:40, 1:40, function(i, j) 1 + 8 * (i + j) %%%% 2), extent = terra::ext(%s), crs = '%s')",
+    toString(c(west, east, south, north)), crs
+  ))
+  register("shown", "shown", colormap = greys, stretch = as_is)
+}
+
+test_that("close up every place shows its own cell, and no zoom short of an overview invents a value", {
+  layer <- chequered(1500000, 1501200, 2000000, 2001200, "EPSG:5070")
+  close_up <- drawn_and_held(layer, layer$maxzoom)
+  expect_gte(mean(close_up$drawn == close_up$held), 0.98)
+  for (zoom in layer$maxzoom - 5:6) expect_setequal(stats::na.omit(drawn_and_held(layer, zoom)$drawn), c(1, 9))
+
+  copy <- server$value(".tervik_env$raster_layers$shown$source$file")
+  expect_true(file.exists(copy))
+  server$post("/raster/unregister", layerId = "shown")
+  expect_false(file.exists(copy))
+})
+
+test_that("a raster across the date line is drawn on both sides, from a warp of its own size", {
+  cases <- list(
+    list(179.8, 180.2, -17, -16.6, "EPSG:4326"), list(-180.2, -179.8, -17, -16.6, "EPSG:4326"),
+    list(2050000, 2250000, 3900000, 4100000, "EPSG:3460")
+  )
+  for (case in cases) {
+    layer <- do.call(chequered, case)
+    expect_equal(unlist(layer$bounds4326)[c(1, 3)], c(180, 180), tolerance = 0.01)
+    expect_lt(server$value("terra::ncell(.tervik_env$raster_layers$shown$warped)"), 3000)
+    expect_false(anyNA(drawn_and_held(layer, layer$maxzoom - 6, 20)$drawn))
+    close_up <- drawn_and_held(layer, layer$maxzoom, 20)
+    expect_gte(mean(close_up$drawn == close_up$held), 0.95)
   }
-  expect_equal(west_of(180.1), 178)
-  expect_equal(west_of(180.8), -180)
-  expect_equal(tile(register("isles", "isles"), c(9, 0, 256))[128, 128, 4], 255)
+  expect_equal(tile(chequered(160, 200, -20, 20, "EPSG:4326"), c(0, 0, 0))[128, c(5, 128, 252), 4], c(255, 0, 255))
 })
 
 test_that("statistics, stretches and histograms come from the cells", {

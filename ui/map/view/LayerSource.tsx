@@ -5,7 +5,7 @@ import { rClient } from '@/core/r/client'
 import { useSessionStore } from '@/core/stores/session'
 import { rasterTileUrl } from '@/styling/raster-layers'
 import type { RasterLayerInfo } from '../model/styles'
-import { EMPTY_FEATURE_COLLECTION, type LayerFeatures, type SpatialLayer } from '../model/types'
+import { type Bbox, EMPTY_FEATURE_COLLECTION, type LayerFeatures, type SpatialLayer } from '../model/types'
 import { labelPoints } from './label-points'
 import { labelSourceId, layerStyle, rasterLayerStyle } from './layer-style'
 import { updatePointIcon } from './point-icons'
@@ -52,7 +52,10 @@ function RasterSource({ layer, raster }: { layer: SpatialLayer; raster: RasterLa
   const isReady = useSessionStore((session) => session.rStatus === 'ready')
   if (!isReady || !rClient.isConnected) return null
   const tiles = rasterTileUrl(raster)
-  const { bounds, maxzoom } = raster
+  const { maxzoom } = raster
+  const [, south, east, north] = raster.bounds
+  // The renderer's bounds end at the date line.
+  const bounds: Bbox = east > 180 ? [-180, south, 180, north] : raster.bounds
   return (
     <Source key={tiles} id={layer.id} type="raster" tiles={[tiles]} tileSize={256} maxzoom={maxzoom} bounds={bounds}>
       <Layer {...rasterLayerStyle(layer)} />
