@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { FLAT_VIEW } from '../test-support'
 import { parseCadInput } from './cad-input'
-import type { LngLat } from './draft'
+import { consecutivePairs, type LngLat } from './draft'
 import { offsetPath } from './offset'
 import { circleVertices, rectangleCorners, simplifyPathPx } from './shapes'
 import { extractSubPath, geometryTracePaths, projectOntoPath, type TracePath } from './trace'
@@ -79,6 +79,31 @@ describe('offset', () => {
     const hairpin = offsetPath(points('0 0, 1 0, 0 0.01'), 1000)
     expect(hairpin).toHaveLength(4)
     expect(Math.max(...hairpin.map(([lng]) => lng))).toBeLessThan(1.01)
+  })
+
+  // Its course swings by up to 100 degrees to either side, with a ripple on top.
+  const river: LngLat[] = [[0, 0]]
+  for (let i = 0; i < 300; i++) {
+    const [[x, y] = [0, 0], course] = [river.at(-1), 1.4 * Math.sin(i / 6) + 0.4 * Math.sin(i * 2)]
+    river.push([x + Math.cos(course) / 200, y + Math.sin(course) / 200])
+  }
+  test.each([
+    ['a river', river, 0.01],
+    ['its other bank', river, -0.04],
+    ['a corner of short sides', points('0 0, 1 0, 1.01 -0.01, 1.01 -1'), 0.1],
+    ['a line that ends in a bend', points('0 0, 1 0, 1 -0.05'), 0.1],
+    ['the inside of a ring', points('0 0, 0 1, 1 1, 1 0, 0 0'), 0.1],
+  ])('%s keeps its distance', (_name, line, reach) => {
+    const moved = offsetPath(line, reach * METRES_PER_DEGREE)
+    const middles = consecutivePairs(moved).map(([a, b]): LngLat => [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2])
+    const distances = [...moved, ...middles].map(
+      (at) => projectOntoPath({ vertices: line, closed: false }, at)?.distance ?? 0,
+    )
+    expect(Math.min(...distances) / Math.abs(reach)).toBeCloseTo(1, 1)
+  })
+
+  test.each([1000, -1000])('a loop of the line itself stays, at %d m', (metres) => {
+    expect(offsetPath(points('0 0, 2 0, 2 1, 1 1, 1 -1'), metres)).toHaveLength(5)
   })
 })
 

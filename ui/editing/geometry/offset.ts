@@ -8,6 +8,8 @@ import { dedupe } from './trace'
 const MITRE_LIMIT = 4
 /** The share of the offset that a point may lack and still count as clear of the line. */
 const SLACK = 0.005
+/** Beside a longer run, one of fewer offsets than this is what is left of a loop. */
+const SCRAP_LENGTH = 4
 
 /** On the ground: east and north. */
 type Vector = [east: number, north: number]
@@ -74,13 +76,16 @@ function crossing(a: Piece, b: Piece): number | null {
   return t > 0 && t <= 1 && u >= 0 && u < 1 ? t : null
 }
 
-/** Follows the pieces, and goes over to a later one wherever that closes the loop of an inner corner. */
-function withoutLoops(pieces: Piece[]): LngLat[] {
+/**
+ * Follows the pieces, and goes over to a later one wherever that closes the loop of an inner corner. A loop that
+ * stays open, as near an end of the line, breaks the way into several runs.
+ */
+function withoutLoops(pieces: Piece[]): LngLat[][] {
   const index = new Flatbush(pieces.length)
   for (const piece of pieces) index.add(...boxOf(piece))
   index.finish()
 
-  const path: LngLat[] = []
+  const runs: LngLat[][] = []
   let entry: LngLat | undefined
   for (let i = 0, whole = pieces[0]; whole; whole = pieces[i]) {
     const piece = { ...whole, from: entry ?? whole.from }
@@ -94,10 +99,11 @@ function withoutLoops(pieces: Piece[]): LngLat[] {
       })
       .sort((a, b) => a.t - b.t)
     entry = exit && along(piece, exit.t)
-    path.push(piece.from, entry ?? piece.to)
+    if (runs.at(-1)?.at(-1) !== piece.from) runs.push([piece.from])
+    runs.at(-1)?.push(entry ?? piece.to)
     i = exit?.later ?? i + 1
   }
-  return dedupe(path)
+  return runs
 }
 
 /** In degrees of latitude. */
@@ -110,7 +116,7 @@ function distanceFrom(line: LngLat[], [lng, lat]: LngLat): number {
   )
 }
 
-/** The path from where it is first clear. A line that begins in a bend has only half a loop there. */
+/** The path from where it is first clear. */
 function fromFirstClear(path: LngLat[], isClear: (position: LngLat) => boolean): LngLat[] {
   const first = path.findIndex(isClear)
   const [from, to] = [path[first - 1], path[first]]
@@ -135,5 +141,11 @@ export function offsetPath(positions: LngLat[], metres: number): LngLat[] {
   const pieces = movedPieces(line, reach)
   if (!pieces.flatMap(boxOf).every(Number.isFinite)) return positions
   const isClear = (position: LngLat) => distanceFrom(line, position) >= Math.abs(reach) * (1 - SLACK)
-  return dedupe(fromFirstClear(fromFirstClear(withoutLoops(pieces), isClear).toReversed(), isClear).toReversed())
+  const runs = withoutLoops(pieces).map((run) => {
+    const path = fromFirstClear(fromFirstClear(run, isClear).toReversed(), isClear).toReversed()
+    return { path, length: consecutivePairs(path).reduce((sum, ends) => sum + sideOf(ends).length, 0) }
+  })
+  const longest = runs.reduce((most, { length }) => Math.max(most, length), 0)
+  const least = Math.min(longest, SCRAP_LENGTH * Math.abs(reach))
+  return dedupe(runs.flatMap(({ path, length }) => (length >= least ? path : [])))
 }
