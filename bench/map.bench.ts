@@ -93,3 +93,29 @@ test('adding a layer', async () => {
     detail,
   })
 })
+
+test('identify after an evaluation', async () => {
+  const map = new MapDriver(app)
+  await app.run(
+    `wells <- sf::st_as_sf(cbind(id = 1:2e5, expand.grid(x = 1:500 / 50, y = 45 + 1:400 / 50)), coords = 2:3, crs = 4326)`,
+  )
+  await map.add('wells')
+  await map.jumpTo([5, 48], 11)
+  const identify = () => timeOf(() => map.identify([5, 48]), 1)
+  await identify()
+  const times = { before: [] as number[], after: [] as number[] }
+  for (let run = 0; run < 5; run++) {
+    times.before.push(await identify())
+    await app.run('1 + 1')
+    times.after.push(await identify())
+  }
+  const [before, after] = [median(times.before), median(times.after)]
+  const detail = `${after.toFixed(0)} ms against ${before.toFixed(0)} ms`
+  report({
+    name: 'identify among 200,000 points after 1 + 1, against before',
+    value: after / before,
+    limit: 1.2,
+    unit: 'times',
+    detail,
+  })
+})

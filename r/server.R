@@ -23,7 +23,7 @@ local(envir = new.env(parent = baseenv()), {
       last_plot = NULL, last_capture_file = NULL, capture_devices = list(),
       widgets = list(), widget_seq = 0L,
       db_conns = list(), tvik_proxies = list(),
-      env_fingerprint = NULL,
+      env_fingerprint = NULL, sent_objects = list(),
       raster_layers = list(), raster_tile_cache = NULL, raster_tile_keys = character()
     ))
   }

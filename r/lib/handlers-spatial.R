@@ -55,15 +55,40 @@ handle_spatial_list <- function() {
   .follow_steps(x, column)
 }
 
+# The objects whose features the window holds, by stamp. Keeping one costs nothing while the user keeps it too.
+.forget_changed_objects <- function() {
+  for (stamp in names(.tervik_env$sent_objects)) {
+    sent <- .tervik_env$sent_objects[[stamp]]
+    now <- .or_else(.requested_object(sent$request))
+    is_same <- !inherits(now, "data.table") && identical(now, sent$object)
+    .tervik_env$sent_objects[[stamp]] <- if (is_same) list(request = sent$request, object = now)
+  }
+}
+
+# The same stamp for as long as the object stays the same; none for a data.table, which changes in place.
+.stamp_of <- function(x, body) {
+  if (inherits(x, "data.table")) return(NULL)
+  sent <- list(request = body[intersect(c("name", "accessPath", "envName"), names(body))], object = x)
+  stamp <- names(Filter(function(known) identical(known, sent), .tervik_env$sent_objects))
+  if (length(stamp) > 0L) return(stamp[[1L]])
+  .tervik_env$stamp_seq <- (.tervik_env$stamp_seq %||% 0L) + 1L
+  stamp <- paste0(.epoch_ms(), "_", .tervik_env$stamp_seq)
+  .tervik_env$sent_objects[[stamp]] <- sent
+  stamp
+}
+
+# Without features when the request names the stamp that they would have.
 handle_spatial_geojson <- function(body) {
   .reply_or_error(status = 200L, {
     x <- .requested_object(body)
+    stamp <- .stamp_of(x, body)
+    if (!is.null(stamp) && identical(stamp, body[["stamp"]])) return(.success_response(stamp = stamp))
     if (is.data.frame(x) && !inherits(x, "sf")) {
       geometry <- .tervik_as_sfc(.spatial_geometry(x))
       x <- as.data.frame(x)[-.geometry_columns(x)]
       x <- sf::st_sf(replace(x, ".geometry", list(geometry)))
     }
-    .success_response(geojson = .tervik_geojson(x))
+    .success_response(geojson = .tervik_geojson(x), stamp = stamp)
   })
 }
 

@@ -97,6 +97,7 @@ route <- function(req) {
     cat("Router error: ", conditionMessage(e), "\n", sep = "", file = stderr())
     error_response(conditionMessage(e))
   })
+  if (req$REQUEST_METHOD == "POST") .forget_changed_objects()
   if (.tervik_env$message_seq > before) {
     reply$headers[["X-Last-Message"]] <- sprintf("%d", .tervik_env$message_seq)
     reply$headers[["Access-Control-Expose-Headers"]] <- "X-Last-Message"

@@ -34,7 +34,7 @@ export async function addObjectLayer(
     return raster.bounds
   }
   const trust = beginTrust()
-  const geojson = await fetchFeatures(name, envName, noGeometry)
+  const { geojson, stamp } = await fetchFeatures(name, envName, noGeometry)
   const id = addLayerToSession({
     name,
     envName,
@@ -43,7 +43,7 @@ export async function addObjectLayer(
     colLib: SF_CLASSES.includes(object.class) ? 'sf' : 'geos',
     columnName: object.sfColumn ?? 'geometry',
   })
-  trust(id)
+  trust(id, stamp)
   return shortestBbox(geojson.features)
 }
 

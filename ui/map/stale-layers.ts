@@ -4,7 +4,7 @@
  */
 import { rClient } from '@/core/r/client'
 import { useGeometryEditStore } from '@/editing/store'
-import { fetchFeatures } from './fetch-features'
+import { fetchChangedFeatures } from './fetch-features'
 import { drawnFamilies } from './model/families'
 import { inferGeometryType, sameProperties, sameShape } from './model/features'
 import { useIdentifyStore } from './model/identify-store'
@@ -24,6 +24,8 @@ export type LayerCheck = 'same' | 'unknown' | 'replaced' | 'refused'
 
 let epoch = 0
 const verdicts = new Map<string, { epoch: number; check: Promise<LayerCheck> }>()
+/** By layer, the stamp of the last features from R that it agreed with. */
+const stamps = new Map<string, string | null>()
 
 /** Any object may have changed. */
 export function doubtAllLayers(): void {
@@ -31,9 +33,12 @@ export function doubtAllLayers(): void {
 }
 
 /** To be called before a new layer's features are fetched; the result vouches for that layer until code runs. */
-export function beginTrust(): (layerId: string) => void {
+export function beginTrust(): (layerId: string, stamp?: string | null) => void {
   const asOf = epoch
-  return (layerId) => verdicts.set(layerId, { epoch: asOf, check: Promise.resolve('same') })
+  return (layerId, stamp) => {
+    verdicts.set(layerId, { epoch: asOf, check: Promise.resolve('same') })
+    if (stamp !== undefined) stamps.set(layerId, stamp)
+  }
 }
 
 const stagedEdits = (layer: SpatialLayer) => useSpatialStore.getState().pendingGeometryEdits[layer.id]
@@ -79,27 +84,30 @@ function adoptFeatures(layer: SpatialLayer, fresh: readonly LayerFeature[]): voi
   if (type !== 'GEOMETRY' && !isDrawnAlike) setLayerGeometryType(layer.id, type)
 }
 
+type Fetched = { layer: SpatialLayer; fresh: LayerFeature[]; stamp: string | null }
+
 /** R's features and the layer as they are once no evaluation has come between; null when either is gone. */
-async function fetchSettled(layerId: string): Promise<{ layer: SpatialLayer; fresh: LayerFeature[] } | null> {
+async function fetchSettled(layerId: string, stamp?: string | null): Promise<Fetched | 'unchanged' | null> {
   const [asOf, asked] = [epoch, getLayer(layerId)]
   if (!asked || !rClient.isConnected) return null
-  const geojson = await fetchFeatures(asked.name, asked.envName).catch(() => null)
-  if (epoch !== asOf) return fetchSettled(layerId)
+  const sent = await fetchChangedFeatures(asked.name, asked.envName, stamp).catch(() => null)
+  if (epoch !== asOf) return fetchSettled(layerId, stamp)
   const layer = getLayer(layerId)
-  return layer && geojson ? { layer, fresh: geojson.features } : null
+  if (!layer || !sent) return null
+  return sent === 'unchanged' ? sent : { layer, fresh: sent.geojson.features, stamp: sent.stamp }
 }
 
 async function compare(layerId: string): Promise<LayerCheck> {
-  const fetched = await fetchSettled(layerId)
+  const fetched = await fetchSettled(layerId, stamps.get(layerId))
   if (!fetched) return 'unknown'
-  const { layer, fresh } = fetched
-  if (holdsSameRows(layer, fresh)) {
-    adoptProperties(layer, fresh)
-    return 'same'
-  }
-  if (isBeingEdited(layer)) return 'refused'
-  adoptFeatures(layer, fresh)
-  return 'replaced'
+  if (fetched === 'unchanged') return 'same'
+  const { layer, fresh, stamp } = fetched
+  const isSame = holdsSameRows(layer, fresh)
+  if (!isSame && isBeingEdited(layer)) return 'refused'
+  if (isSame) adoptProperties(layer, fresh)
+  else adoptFeatures(layer, fresh)
+  stamps.set(layerId, stamp)
+  return isSame ? 'same' : 'replaced'
 }
 
 /** Brings the layer's features in line with R where that is safe, and says nothing. */
@@ -137,8 +145,8 @@ export async function refreshLayer(layerId: string): Promise<LayerCheck> {
  */
 export async function reloadLayer(layerId: string): Promise<void> {
   const fetched = await fetchSettled(layerId)
-  if (!fetched || stagedEdits(fetched.layer)) return
+  if (!fetched || fetched === 'unchanged' || stagedEdits(fetched.layer)) return
   if (holdsSameRows(fetched.layer, fetched.fresh)) adoptProperties(fetched.layer, fetched.fresh)
   else adoptFeatures(fetched.layer, fetched.fresh)
-  beginTrust()(layerId)
+  beginTrust()(layerId, fetched.stamp)
 }

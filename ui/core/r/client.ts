@@ -147,8 +147,12 @@ export class RClient extends RTransport {
   listSpatialObjects() {
     return this.get<{ objects: P.SpatialObjectInfo[] }>('/spatial/list', 30 * SECOND)
   }
-  getSpatialGeoJSON(name: string, envName: string) {
-    return this.post<{ geojson: string }>('/spatial/geojson', { name, envName }, 2 * MINUTE)
+  getSpatialGeoJSON(name: string, envName: string, stamp?: string | null) {
+    return this.post<{ geojson?: string; stamp: string | null }>(
+      '/spatial/geojson',
+      { name, envName, stamp },
+      2 * MINUTE,
+    )
   }
   spatialWkt(name: string, envName: string, row: number, column?: string) {
     return this.post<{ wkt: string }>('/spatial/wkt', { name, envName, row, column }, 15 * SECOND)
