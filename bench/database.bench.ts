@@ -52,6 +52,22 @@ test('tiles of a large GeoTIFF', async () => {
   `
   await compare('raster tile against bare warp and PNG', 1.5, inside.length, () => tile(inside.pop()), bare)
 
+  const close = Array.from({ length: 41 }, (_, i) => `16/${64517 + (i % 7)}/${39881 + Math.floor(i / 7)}`)
+  await server.run(`picture <- png::readPNG(as.raw(c(${[...(await tile('16/64520/39880'))]})))`)
+  const bareFromSource = `
+    window <- tempfile(fileext = ".tif")
+    options <- c("-t_srs", "EPSG:3857", "-et", 0.01, "-te", .tervik_raster_tile_bbox(16, 64520, 39880), "-ts", 256, 256, "-r", "near")
+    .tervik_offline(sf::gdal_utils("warp", terra::sources(hills), window, options))
+    png::writePNG(picture)
+  `
+  await compare(
+    'close tile against bare warp of the source and PNG',
+    1.5,
+    close.length,
+    () => tile(close.pop()),
+    bareFromSource,
+  )
+
   for (const [name, place] of Object.entries({ 'cached tile': '13/8065/4985', 'blank tile': '13/0/0' })) {
     report({ name, value: await timeOf(() => tile(place), 201), limit: 2, unit: 'ms' })
   }

@@ -72,8 +72,7 @@ async function dragCorner(geometries: string, row: number): Promise<Place> {
 async function expectCornerMoved(geometries: string, before: string, row: number, dropped: Place) {
   expect(await json(`changed_rows(${geometries}, ${before})`)).toEqual([row])
   const [now, was] = await Promise.all([geometries, before].map((g) => json<Place[]>(`vertices(as_sfc(${g})[${row}])`)))
-  // 5e-8 degrees are half a centimetre.
-  expect(now).toEqual([near(dropped, 6), ...(was ?? []).slice(1, -1).map((place) => near(place, 7)), near(dropped, 6)])
+  expect(now).toEqual([near(dropped, 6), ...(was ?? []).slice(1, -1), near(dropped, 6)])
   expect(await app.r(`sf::st_crs(as_sfc(${geometries})) == sf::st_crs(as_sfc(${before}))`)).toBe('[1] TRUE')
 }
 
@@ -152,6 +151,10 @@ async function drawNewCounty() {
 test('a new feature with a hole and a name is saved and stays on the map; another is undone', async () => {
   await startWith('NULL', 'nc')
   await drawNewCounty()
+  await attributeForm().getByLabel('SID74').fill('12,500')
+  await map.press('Enter')
+  await attributeForm().getByText('"12,500" is not a number').waitFor()
+  await attributeForm().getByLabel('SID74').fill('12500')
   await attributeForm().getByLabel('NAME').fill('Atlantis')
   await map.press('Enter')
   await attributeForm().waitFor({ state: 'detached' })
@@ -344,6 +347,48 @@ test('clicks add points, whose edits follow a row deleted in the grid; a picked 
   expect(await json('vertices(roads)')).toEqual(
     [moved, ...clicks.map(({ place }) => place)].map((place) => near(place, 9)),
   )
+})
+
+test('a double click draws the point of one row', async () => {
+  await startWith(
+    'roads <- before <- sf::st_as_sf(data.frame(id = 1:3, x = 7:9, y = 46), coords = 2:3, crs = 4326)',
+    'roads',
+  )
+  await drawRoad()
+  const { x, y } = await map.point([7.5, 46.2])
+  await app.page.mouse.dblclick(x, y)
+  await map.press('Escape')
+  await map.save()
+  expect(await json('changed_rows(roads, before)')).toEqual([1])
+})
+
+test.each(['Remove Layer', 'Delete Session'])('%s takes added rows out of R, or removes nothing', async (title) => {
+  await startWith('NULL')
+  const menu = map.panel.getByTitle('Session Manager')
+  if (await menu.isVisible()) {
+    await menu.click()
+    await app.page.getByRole('button', { name: 'New Session' }).click()
+  }
+  await map.add('nc')
+  await drawNewCounty()
+  await attributeForm().getByRole('button', { name: 'Skip', exact: true }).click()
+  await map.ribbon.getByRole('button', { name: /^Finish/ }).click()
+  await app.r('nc <- nc[101:1, ]')
+
+  const question = app.page.getByRole('dialog', { name: title })
+  if (title === 'Remove Layer') await (await map.row('nc')).getByRole('button', { name: 'Remove' }).click()
+  else {
+    await menu.click()
+    await app.page.getByRole('button', { name: 'Delete session' }).last().click()
+    await question.getByText('nc (1 geometry edit · 1 row added)').waitFor()
+  }
+  const confirm = question.getByRole('button', { name: /^(OK|Delete)$/ })
+  await confirm.click()
+  await question.getByText('nc has changed in R').waitFor()
+  expect(await app.r('nc <- nc[101:1, ]; nrow(nc)')).toBe('[1] 101')
+  await confirm.click()
+  await question.waitFor({ state: 'detached' })
+  expect([await map.saveButton.isVisible(), await app.r('nrow(nc)')]).toEqual([false, '[1] 100'])
 })
 
 test('a session is renamed, and deleted with the layers that only it holds', async () => {

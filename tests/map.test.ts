@@ -195,8 +195,54 @@ test('a layer across the date line is drawn and identified on both sides', async
   await app.r(`fiji <- sf::st_sf(name = "Fiji", geometry = sf::st_as_sfc(crs = 4326,
     "MULTIPOLYGON(((177 -19, 180 -19, 180 -16, 177 -16, 177 -19)), ((-180 -19, -178 -19, -178 -16, -180 -16, -180 -19)))"))`)
   await map.add('fiji')
+  const [west = 0, , east = 0] = await map.bounds()
+  expect(east - west).toBeLessThan(10)
   await map.jumpTo([180, -17], 4)
   for (const lng of [178.5, 181]) expect(await map.identify([lng, -17])).toEqual({ name: 'Fiji' })
+})
+
+test('a raster across the date line is fitted, drawn and identified on both sides', async () => {
+  await app.r('isles <- terra::rast(matrix(1:2, 1), extent = terra::ext(179.8, 180.2, -17, -16.8), crs = "EPSG:4326")')
+  await map.add('isles')
+  const [west = 0, , east = 0] = await map.bounds()
+  expect(east - west).toBeLessThan(1)
+  await map.jumpTo([179.99, -16.9], 8)
+  for (const [i, lng] of [179.9, 180.1].entries()) {
+    expect((await map.pixel([lng, -16.9]))[3]).toBe(255)
+    expect(await map.identify([lng, -16.9])).toEqual({ 'lyr.1': String(i + 1) })
+  }
+})
+
+test('Fit shows the whole world, and the north arrow turns with the map', async () => {
+  await app.r('globe <- sf::st_as_sfc("POLYGON((-180 -90, 180 -90, 180 84, -180 84, -180 -90))", crs = 4326)')
+  await map.add('globe')
+  const [west = 0, , east = 0] = await map.bounds()
+  expect(east - west).toBeGreaterThan(360)
+
+  await map.toggle('North Arrow')
+  const renderer = await map.renderer()
+  await renderer.evaluate((shown) => void shown.setBearing(90))
+  // With east at the top, north is to the left.
+  const arrow = map.panel.getByRole('img', { name: 'North arrow' })
+  await expect.poll(() => arrow.evaluate((svg) => new DOMMatrix(getComputedStyle(svg).transform).c)).toBeCloseTo(1)
+  await renderer.evaluate((shown) => void shown.setBearing(0))
+  await map.toggle('North Arrow')
+})
+
+test('each feature of a mixed layer is drawn as its own kind', async () => {
+  await app.r(`mixed <- sf::st_as_sfc(crs = 4326, c("POLYGON((0 0, 1 0, 1 1, 0 0))", "POINT(2 0)",
+    "LINESTRING(0 2, 2 2, 2 4)", "GEOMETRYCOLLECTION(MULTIPOINT(3 0, 3 4))"))`)
+  await map.add('mixed')
+  const places: Place[] = [
+    [0.7, 0.3],
+    [2, 0],
+    [1, 2],
+    [3, 4],
+    [1.5, 2.5],
+    [3, 2],
+  ]
+  const drawn = await Promise.all(places.map(async (place) => (await map.pixel(place))[3] > 0))
+  expect(drawn).toEqual([true, true, true, true, false, false])
 })
 
 test('an object that cannot be placed gives a clear error, and the others are still added', async () => {

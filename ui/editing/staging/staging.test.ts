@@ -12,8 +12,11 @@ import { afterDeletion, afterMove } from '@/core/row-changes'
 import { useSessionStore } from '@/core/stores/session'
 import { announceRowChange } from '@/map/model/announce-row-change'
 import { featureFor } from '@/map/model/layers'
+import { extractCoords } from '@/map/model/positions'
 import { useSpatialStore } from '@/map/model/spatial-store'
+import type { Bbox, LngLatPair } from '@/map/model/types'
 import { sendToMap } from '@/map/send-to-map'
+import { refreshLayer } from '@/map/stale-layers'
 import { watchLayers } from '@/map/watch-layers'
 import { spatialStore } from '../edited-layer'
 import { FIRST_PATH } from '../geometry/draft'
@@ -133,6 +136,25 @@ async function addPoint(lng: number, lat: number, column = grid()) {
   declinePendingRowAdd()
 }
 
+async function stored(code: string, name: string) {
+  const file = join(home, `${name}.Tvik`)
+  await r(`x <- ${code}`)
+  await rClient.dbCreate(file)
+  const opened = await rClient.dbOpen(file)
+  const handle = opened.success ? opened.handle : ''
+  await rClient.dbImportObject(handle, 'x', name)
+  await rClient.dbConnectObject(handle, name, name, 'connect')
+  return { handle, name }
+}
+
+async function sendDataset(dataset: { handle: string; name: string }, bbox?: Bbox) {
+  const unknown = { spatialFormat: null, geometryColumn: null, pkColumn: null, crs: null }
+  const tvikProxy = { ...dataset, ...unknown, kind: 'sf', geometryType: 'POINT' }
+  await sendToMap({ name: dataset.name, class: 'tbl_dbi', tvikProxy }, GLOBAL_ENV)
+  const tile = bbox && (await rClient.datasetSpatialTile(dataset, { bbox, zoom: 5, limit: 5000 }))
+  if (tile?.success) spatialStore().setLayerTileGeoJSON(layer().id, tile.geojson)
+}
+
 const GEOS = 'geos::as_geos_geometry(swiss$geometry)'
 
 describe.each([
@@ -229,6 +251,86 @@ test('a line of 20,000 vertices keeps every digit of those that were not moved',
   await movePoint(0, -1, -1)
   await save()
   expect(await r('cat(which(unlist(x$geometry) != unlist(before$geometry)))')).toBe('1 20001')
+})
+
+describe.each([
+  ['metres', 'sf::st_transform(nc, 32119)'],
+  ['feet, with a precision', 'sf::st_set_precision(sf::st_transform(nc, 2264), 100)'],
+  ['NAD27', 'nc'],
+])('a county in %s', (_crs, code) => {
+  test.each(['sf', 'geos', 'database'])('keeps its borders when its coast is edited: %s', async (kind) => {
+    await r(`nc <- sf::st_read(system.file("shape/nc.shp", package = "sf"), quiet = TRUE); before <- ${code}`)
+    const name = `counties${Date.now()}`
+    if (kind === 'database') await sendDataset(await stored('before', name), [-85, 33, -75, 37])
+    else await mapped(kind === 'sf' ? 'x <- before' : 'x <- geos::as_geos_geometry(sf::st_set_precision(before, 0))')
+    const featureId = (row: number) => (kind === 'database' ? row : row - 1)
+    const vertexOf = (row: number, vertex: number) =>
+      extractCoords(featureFor(layer(), featureId(row))?.geometry)[vertex]
+    const coastal = Number(
+      await r(`xy <- function(g) unname(sf::st_coordinates(g)[, 1:2]); cat(which.min(xy(nc[100, ])[, 2]) - 1)`),
+    )
+    const after = { sf: 'x$geometry', geos: 'sf::st_as_sfc(x)', database: `tvik_materialize(${name})$geometry` }[kind]
+    async function moveCoast([lng, lat]: LngLatPair = [0, 0]) {
+      await pick(featureId(100))
+      editStore().moveVertexTo({ ...FIRST_PATH, vertex: coastal }, lng, lat)
+      finish()
+      declinePendingRowAdd()
+      await save()
+      await r(`now <- ${after}; was <- before$geometry`)
+    }
+
+    await moveCoast([-78, 33.8])
+    const judged = await r(`touched <- function(g) lapply(sf::st_touches(sf::st_set_crs(g, NA)), c)
+      cat(sum(xy(now) != xy(was)), identical(touched(now), touched(was)), length(touched(now)[[100]]),
+        inherits(x, "geos_geometry") || sf::st_precision(now) == sf::st_precision(was))`)
+    expect(judged).toBe('2 TRUE 3 TRUE')
+
+    await moveCoast(vertexOf(95, 3))
+    expect(await r(`identical(xy(now[100])[${coastal + 1}, ], xy(was[95])[4, ])`)).toBe('[1] TRUE')
+  })
+})
+
+test('a projected polygon crosses the date line in one piece, and a Save leaves its vertices as they are', async () => {
+  const square = 'POLYGON((179 -17, -179 -17, -179 -16, 179 -16, 179 -17))'
+  const lngs = () => extractCoords(layer().geojson.features[0]?.geometry).map(([lng]) => Math.round(lng))
+  await mapped(`x <- before <- sf::st_transform(sf::st_as_sfc("${square}", crs = 4326), 3460)`)
+  expect(lngs()).toEqual([179, 181, 181, 179, 179])
+  await pick(0)
+  finish()
+  await save()
+  expect(await r('identical(x[[1]], before[[1]])')).toBe('[1] TRUE')
+
+  // In degrees, and on a map of the world, such an edge is the long one.
+  for (const crs of [4326, 3857]) {
+    useSpatialStore.setState({ layers: [] })
+    await mapped(`x <- sf::st_transform(sf::st_as_sfc("${square}", crs = 4326), ${crs})`)
+    expect(lngs()).toEqual([179, -179, -179, 179, 179])
+  }
+})
+
+test('features are sent again only when their object has changed, and R keeps no removed one', async () => {
+  const asked = vi.spyOn(rClient, 'getSpatialGeoJSON')
+  async function sentAfter(code: string) {
+    await r(code)
+    await refreshLayer(layer().id)
+    return asked.mock.settledResults.at(-1)?.value.geojson !== undefined
+  }
+  await mapped('x <- points')
+  expect([await sentAfter('1 + 1'), await sentAfter('x$name[1] <- "z"'), await sentAfter('1 + 1')]).toEqual([
+    false,
+    true,
+    false,
+  ])
+  await sentAfter('x <- data.table::as.data.table(points)')
+  expect(await sentAfter('data.table::set(x, 1L, "name", "y")')).toBe(true)
+  expect(layer().geojson.features[0]?.properties).toEqual({ name: 'y' })
+
+  await sentAfter(
+    'x <- points; freed <- FALSE; attr(x, "tag") <- new.env(); reg.finalizer(attr(x, "tag"), function(e) freed <<- TRUE)',
+  )
+  await rClient.envRemove('x', GLOBAL_ENV)
+  expect(await r('invisible(gc()); freed')).toBe('[1] TRUE')
+  asked.mockRestore()
 })
 
 describe('undo and discard', () => {
@@ -461,6 +563,23 @@ describe('curves', () => {
     expect(drawnWkt()).toBe(ARC)
   })
 
+  test.each([2154, 3035, 32631])('are stored as they were drawn in EPSG:%d', async (crs) => {
+    await mapped(
+      `x <- sf::st_sf(geometry = sf::st_transform(sf::st_as_sfc("LINESTRING(2 46, 3 47)", crs = 4326), ${crs}))`,
+    )
+    await startDrawGeometry({ ...grid({ geometryType: 'LINESTRING' }), row: 0, totalRows: 1 })
+    editStore().addVertex(2.2, 46.6)
+    editStore().addArcVertex(3.4, 47.4, [2.3, 47.3])
+    finish()
+    const [drawn] = onMap()
+    await save()
+    const share = await r(`local({
+      drawn <- sf::st_cast(sf::st_transform(sf::st_as_sfc("${drawn}", crs = 4326), ${crs}), "POINT")
+      cat(max(sf::st_distance(drawn, tervik_linearize(x))) / sf::st_distance(drawn[1], drawn[length(drawn)]))
+    })`)
+    expect(Number(share)).toBeLessThan(0.01)
+  })
+
   test('become straight pieces in geos, with a note', async () => {
     await mapped('x <- geos::geos_read_wkt(rep("LINESTRING(0 0, 1 1)", 2))')
     await drawArc()
@@ -506,23 +625,6 @@ describe('refusals', () => {
 })
 
 describe('a project database', () => {
-  async function stored(code: string, name: string) {
-    const file = join(home, `${name}.Tvik`)
-    await r(`x <- ${code}`)
-    await rClient.dbCreate(file)
-    const opened = await rClient.dbOpen(file)
-    const handle = opened.success ? opened.handle : ''
-    await rClient.dbImportObject(handle, 'x', name)
-    await rClient.dbConnectObject(handle, name, name, 'connect')
-    return { handle, name }
-  }
-
-  async function sendDataset(dataset: { handle: string; name: string }) {
-    const unknown = { spatialFormat: null, geometryColumn: null, pkColumn: null, crs: null }
-    const tvikProxy = { ...dataset, ...unknown, kind: 'sf', geometryType: 'POINT' }
-    await sendToMap({ name: dataset.name, class: 'tbl_dbi', tvikProxy }, GLOBAL_ENV)
-  }
-
   test('is drawn in from its grid only through its layer, at the key of the row', async () => {
     const dataset = await stored('swiss', 'wells')
     const row = { ...grid({ accessPath: 'wells', dataset }), row: 0, totalRows: 3, rowKey: 3 }
