@@ -25,6 +25,8 @@ tile <- function(layer, tile = c(4, 8, 7)) {
 # The colours in the middle of a tile's left and right half; "none" where it is transparent.
 sides <- function(layer) {
   pixels <- tile(layer)[128, c(64, 192), ]
+  # That tile comes from the source, and this one from the warped file.
+  expect_equal(tile(layer, c(0, 0, 0))[120, c(132, 140), ], pixels)
   ifelse(pixels[, 4] == 0, "none", paste0(grDevices::rgb(pixels[, 1:3], maxColorValue = 255), ifelse(pixels[, 4] == 255, "", " faded")))
 }
 
