@@ -21,16 +21,19 @@ function parcel(id: number) {
 
 const parcels = (page: number) => Array.from({ length: PAGE_SIZE }, (_, row) => parcel(page * PAGE_SIZE + row))
 
+const geoFeatures = (page: number) =>
+  parcels(page).map(({ ring, values }) => ({
+    type: 'Feature',
+    properties: values,
+    geometry: { type: 'Polygon', coordinates: [ring] },
+  }))
+
 const FIELDS = { OBJECTID: 'OID', NAME: 'String', AREA: 'Double', SEEN: 'Date' }
 
 const FORMATS: Record<string, (page: number) => object> = {
   geo: (page) => ({
     type: 'FeatureCollection',
-    features: parcels(page).map(({ ring, values }) => ({
-      type: 'Feature',
-      properties: values,
-      geometry: { type: 'Polygon', coordinates: [ring] },
-    })),
+    features: geoFeatures(page),
     links: page + 1 < PAGES ? [{ rel: 'next', href: `?resultOffset=${(page + 1) * PAGE_SIZE}` }] : [],
   }),
   esri: (page) => ({
@@ -47,6 +50,9 @@ test('readers of features', async () => {
   for (const [format, write] of Object.entries(FORMATS)) {
     for (let page = 0; page < PAGES; page++) files[`${format}/${page}.json`] = JSON.stringify(write(page))
   }
+  // A WFS sends all in one reply.
+  const features = Array.from({ length: PAGES }, (_, page) => geoFeatures(page)).flat()
+  files['whole/0.json'] = JSON.stringify({ type: 'FeatureCollection', features, numberMatched: features.length })
   const folder = scratchFolder(files)
   const origin = await serve((request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '', origin)
@@ -57,6 +63,7 @@ test('readers of features', async () => {
     ['ArcGIS', 'esri', `tervik_read_arcgis("${origin}/esri", max_records = ${rows})`],
     ['OGC API', 'geo', `tervik_read_ogcapi("${origin}/geo", ${rows})`],
     ['STAC', 'geo', `tervik_read_stac("${origin}/geo", "{}", ${rows}, ${PAGE_SIZE})`],
+    ['WFS', 'whole', `tervik_read_wfs("${origin}/whole")`],
   ] as const
 
   const server = await startServer()
