@@ -34,7 +34,7 @@ test_that("objects are described by class, shape and a short preview", {
   expect_equal(field(objects[names(previews)], "preview"), previews)
   expect_equal(objects[["my data"]], list(
     name = "my data", class = "data.frame", size = as.numeric(object.size(cars["speed"])), length = 1,
-    dim = list(50, 1), preview = "50 obs. of 1 variables", isEnvironment = FALSE, isList = FALSE,
+    dim = list(50, 1), preview = "50 obs. of 1 variables", isEnvironment = FALSE, isList = FALSE, isDataFrame = TRUE,
     columns = list(list(name = "speed", type = "numeric"))
   ))
   expect_equal(objects$counts$dim, list(1))
