@@ -112,18 +112,12 @@
   .tvik_gzip(serialize(packed$objects[[1L]], NULL))
 }
 
-# R writes gzip only into a file, and doesn't notice a disk that fills up while it closes that file. A whole stream
-# ends in the length of its content.
+# R writes gzip only into a file.
 .tvik_gzip <- function(plain) {
   path <- tempfile("tervik-rds-", tempdir(check = TRUE))
   on.exit(unlink(path))
-  stream <- gzfile(path, "wb")
-  tryCatch(writeBin(plain, stream), finally = close(stream))
-  bytes <- .read_bytes(path)
-  if (length(bytes) < 4L || sum(as.integer(utils::tail(bytes, 4L)) * 256^(0:3)) != length(plain) %% 2^32) {
-    stop("Could not write to the temporary folder ", tempdir(), call. = FALSE)
-  }
-  bytes
+  .write_gzip(path, function(stream) writeBin(plain, stream))
+  .read_bytes(path)
 }
 
 .tvik_unserialize_rds <- function(blob) {

@@ -155,9 +155,8 @@ handle_env_save <- function(body) {
   }
   # save() warns of every environment that has a package for its parent. That is no failure to write.
   pass_over <- function(w) if (grepl("package:", conditionMessage(w), fixed = TRUE)) tryInvokeRestart("muffleWarning")
-  .replace_file(path, function(file) {
-    withCallingHandlers(save(list = ls(contents, all.names = TRUE), envir = contents, file = file), warning = pass_over)
-  })
+  write <- function(stream) save(list = ls(contents, all.names = TRUE), envir = contents, file = stream)
+  .replace_file(path, function(file) withCallingHandlers(.write_gzip(file, write), warning = pass_over))
 }
 
 handle_env_load <- function(body) {

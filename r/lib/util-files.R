@@ -23,6 +23,23 @@
   })
 }
 
+# Lets `write(stream)` fill a gzip file. R doesn't notice a disk that fills up while it closes that file, but a whole
+# stream ends in the length of its content.
+.write_gzip <- function(path, write) {
+  stream <- gzfile(path, "wb")
+  written <- tryCatch(finally = close(stream), {
+    write(stream)
+    seek(stream)
+  })
+  back <- file(path, "rb", raw = TRUE)
+  on.exit(close(back))
+  seek(back, max(0, file.size(path) - 4))
+  ending <- as.integer(readBin(back, "raw", 4L))
+  if (length(ending) < 4L || sum(ending * 256^(0:3)) != written %% 2^32) {
+    stop("Could not write to ", dirname(path), ": the disk may be full", call. = FALSE)
+  }
+}
+
 # R says why a file can't be opened, closed or renamed in a warning; the error, if any, doesn't.
 .warning_as_error <- function(expr) {
   withCallingHandlers(expr, warning = function(w) stop(conditionMessage(w), call. = FALSE))
