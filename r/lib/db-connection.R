@@ -12,11 +12,29 @@
   entry$con %||% stop("Unknown database handle: ", handle, call. = FALSE)
 }
 
+# What tells a file from another one of the same path; NA where that can't be known. Opening the file to look would
+# release its lock. Windows lets nobody replace an open file.
+.tvik_inode <- function(path) {
+  if (.Platform$OS.type == "windows") return(NA_character_)
+  listed <- .or_else(suppressWarnings(system2("ls", c("-iL", "--", shQuote(path)), stdout = TRUE, stderr = FALSE)))
+  sub("^ *([0-9]+) .*", "\\1", as.character(listed)[1L], useBytes = TRUE)
+}
+
+# DuckDB would go on writing into a file that was deleted or replaced, and report success.
+.tvik_check_file <- function(con) {
+  path <- con@driver@dbdir
+  if (!file.exists(path)) stop("The database file was moved or deleted: ", path, call. = FALSE)
+  if (isTRUE(.tvik_inode(path) != attr(con, "inode"))) {
+    stop("The database file was replaced on disk; close it and open it again: ", path, call. = FALSE)
+  }
+}
+
 # Creates the file when there is none. Without a lasting home DuckDB would download its extensions in every process.
 .tvik_connect_file <- function(path) {
   .tvik_require_db_pkgs()
   driver <- duckdb::duckdb(path, home = file.path(.tvik_user_dir(), "duckdb"))
   con <- DBI::dbConnect(driver)
+  attr(con, "inode") <- .tvik_inode(driver@dbdir)
   withCallingHandlers(
     {
       .tvik_prepare_spatial(con)
@@ -82,9 +100,7 @@
 # Runs `work` in one transaction and gives its value. Any failed statement aborts the transaction, even one whose error
 # was caught, and COMMIT then "succeeds" by rolling back: the SELECT before it raises in that case.
 .tvik_transaction <- function(con, work) {
-  # DuckDB would go on writing into a file that was deleted, and report success.
-  path <- con@driver@dbdir
-  if (!file.exists(path)) stop("The database file was moved or deleted: ", path, call. = FALSE)
+  .tvik_check_file(con)
   committed <- FALSE
   .tvik_execute(con, "BEGIN")
   on.exit({

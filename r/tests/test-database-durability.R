@@ -18,6 +18,23 @@ test_that("an answered edit survives the end of the process, and is in a copy of
   expect_no_match(locked, "Context")
 })
 
+test_that("a file that was replaced on disk takes no write until it is opened again", {
+  skip_on_os("windows")
+  db <- local_database(local_server())
+  db$save("cars")
+  Sys.setFileTime(db$path, Sys.time())
+  db$call("/dataset/update-cell", "cars", rowId = 1, column = "speed", value = 1)
+  copy <- paste0(db$path, ".new")
+  file.copy(db$path, copy)
+  file.rename(copy, db$path)
+  expect_match(db$refusal("/dataset/update-cell", "cars", rowId = 2, column = "speed", value = 2), "open it again")
+  expect_match(db$try_save("women")$error, "open it again")
+  db$close()
+  db$open()
+  db$call("/dataset/update-cell", "cars", rowId = 3, column = "speed", value = 3)
+  expect_equal(db$load("cars")$speed[1:3], c(1, 4, 3))
+})
+
 test_that("after a fatal error the file is open again under its handle, its variables bound", {
   server <- local_server()
   db <- local_database(server)
