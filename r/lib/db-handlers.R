@@ -105,11 +105,25 @@ handle_db_preview_object <- function(body) {
   })
 }
 
+# A query gives its geometries as bare bytes, and doesn't know their CRS.
+.tvik_refuse_geometry_query <- function(query) {
+  con <- dbplyr::remote_con(query)
+  if (!inherits(con, "duckdb_connection")) return(invisible())
+  if (any(startsWith(.tvik_query(con, "DESCRIBE", dbplyr::remote_query(query))$column_type, "GEOMETRY"))) {
+    stop(
+      "Not saved: a query on a layer would lose its geometry. ",
+      "Load the layer to the environment, make the change there and save that.", call. = FALSE
+    )
+  }
+}
+
 # A lazy table is read before anything is dropped: it may be saved over its own object.
 .tvik_collect_lazy <- function(obj) {
   proxy <- .tvik_resolve_proxy(obj)
   if (!is.null(proxy)) return(.tvik_load_object(.tvik_make_meta(proxy$handle, proxy$name)))
-  if (inherits(obj, "tbl_lazy")) dplyr::collect(obj) else obj
+  if (!inherits(obj, "tbl_lazy")) return(obj)
+  .tvik_refuse_geometry_query(obj)
+  dplyr::collect(obj)
 }
 
 handle_db_import_object <- function(body) {

@@ -245,3 +245,15 @@ test_that("a layer whose datum has a grid to download is drawn without one, and 
   expect_length(keys_in(db, "nc", c(-85, 33, -75, 37)), 100L)
   expect_true(server$value("sf::sf_proj_network()"))
 })
+
+test_that("a query on a layer is not saved as bytes over that layer", {
+  db <- local_database(server)
+  db$save("sf::st_as_sf(cbind(cars, id = 1:50), coords = 1:2, crs = 4326)", "stops")
+  before <- db$load("stops")
+  db$connect("stops", "stops")
+  server$run("stops <- dplyr::filter(stops, id > 40)")
+  expect_match(db$try_save("stops")$error, "would lose its geometry")
+  expect_identical(db$load("stops"), before)
+  db$save("dplyr::select(stops, id)", "ids")
+  expect_equal(db$load("ids")$id, 41:50)
+})
