@@ -142,6 +142,7 @@
     band_names = json(as.list(names(raster))),
     band_stats = json(lapply(stats, `[`, c("min", "max", "mean", "sd", "q02", "q98", "categorical"))),
     categories = if (any(lengths(categories) > 0L)) json(categories) else NA_character_,
+    colour_tables = if (any(terra::has.colors(raster))) .tvik_serialize_rds(terra::coltab(raster)) else NA,
     compression = "gzip", created_at = Sys.time()
   ))
 }
@@ -268,7 +269,8 @@
     levels <- stats::setNames(data.frame(field("value"), field("label")), c("value", names(raster)[band]))
     .or_else(terra::set.cats(raster, band, levels))
   }
-  raster
+  tables <- stored$colour_tables[[1L]]
+  if (is.raw(tables)) .with_colour_tables(raster, .tvik_unserialize_rds(tables)) else raster
 }
 
 .tvik_raster_connect <- function(handle, name, var, register_proxy = TRUE) {

@@ -32,13 +32,18 @@
 .unpack_raster <- function(packed) {
   x <- terra::unwrap(packed)
   if (!attr(packed, "has_values")) x <- terra::rast(x)
-  tables <- attr(packed, "colour_tables")
+  x <- .with_colour_tables(x, attr(packed, "colour_tables"))
+  terra::set.names(x, attr(packed, "band_names"))
+  x
+}
+
+# `tables` as terra::coltab gives them.
+.with_colour_tables <- function(x, tables) {
   for (band in which(lengths(tables) > 0L)) {
     # Some versions of terra call the first column "values" and take only "value" back.
     names(tables[[band]])[[1L]] <- "value"
     terra::coltab(x, layer = band) <- tables[[band]]
   }
-  terra::set.names(x, attr(packed, "band_names"))
   x
 }
 

@@ -257,3 +257,25 @@ test_that("a query on a layer is not saved as bytes over that layer", {
   db$save("dplyr::select(stops, id)", "ids")
   expect_equal(db$load("ids")$id, 41:50)
 })
+
+test_that("a raster keeps its colour table and gains none, also in a file from before they were kept", {
+  db <- local_database(server)
+  server$run("
+    painted <- named <- terra::rast(matrix(0:3, 2), crs = 'EPSG:3857')
+    terra::coltab(painted) <- data.frame(value = 0:3, color = c('red', '#0000ff80', 'gray', 'gold'))
+    levels(named) <- data.frame(id = 0:3, use = letters[1:4])
+    both <- c(named, painted)
+  ")
+  db$save("named")
+  db$sql("ALTER TABLE _tvik_raster_meta DROP COLUMN colour_tables")
+  db$close()
+  db$open()
+  db$save("painted")
+  db$save("both")
+  colours <- function(name) server$value(sprintf("lapply(terra::coltab(%s), function(t) unname(as.list(t)))", name))
+  for (name in c("named", "painted", "both")) {
+    db$connect(name, "back")
+    expect_equal(colours("back"), colours(name), info = name)
+    expect_equal(proxies_of(server)[["back"]], name)
+  }
+})
