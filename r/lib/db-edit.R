@@ -32,6 +32,12 @@
   number
 }
 
+# DuckDB would read 12/11/10 as a day of the year 12.
+.tvik_check_date <- function(text) {
+  if (!grepl("^\\s*[0-9]{4}[-/]", text)) stop("'", text, "' is not a date of the form YYYY-MM-DD", call. = FALSE)
+  text
+}
+
 # The grid shows times in the column's own zone, the table holds them in UTC.
 .tvik_parse_time <- function(text, zone) {
   pattern <- "^ *([0-9]{4}-[0-9]{2}-[0-9]{2})([ T]([0-9]{1,2}:[0-9]{2})(:[0-9.]+)?)? *$"
@@ -61,6 +67,7 @@
   }
   list(value = switch(type,
     DOUBLE = .tvik_parse_number(value),
+    DATE = .tvik_check_date(text),
     TIMESTAMP = .tvik_parse_time(text, if (is.null(attributes)) "UTC" else c(attributes$tzone, "")[1L]),
     INTERVAL = if ("hms" %in% attributes$class) text else .tvik_interval(.tvik_parse_number(value), attributes$units),
     text

@@ -198,3 +198,11 @@ test_that("nothing counts as saved in a file that was deleted", {
 test_that("none of this drew a random number", {
   expect_identical(server$value(".Random.seed"), seed)
 })
+
+test_that("a date cell takes no day before its year", {
+  db <- local_database(server)
+  db$save("data.frame(day = as.Date('2020-01-01') + 0:1)", "days")
+  expect_match(db$refusal("/dataset/update-cell", "days", rowId = 1, column = "day", value = "12/11/10"), "'12/11/10'")
+  db$call("/dataset/update-cell", "days", rowId = 2, column = "day", value = "2010/11/12")
+  expect_equal(db$load("days")$day, as.Date(c("2020-01-01", "2010-11-12")))
+})
