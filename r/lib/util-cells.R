@@ -3,11 +3,11 @@
 
 .MAX_SUMMARY_CHARS <- 60L
 
-# 15 significant digits, no padding, no exponent.
+# 15 significant digits, no padding, and an exponent only below 1e-6 and from 1e21 on.
 .format_numbers <- function(x) {
   text <- sprintf("%.15g", x + 0) # Adding 0 turns -0 into 0.
-  exponent <- grepl("e", text, fixed = TRUE)
-  text[exponent] <- vapply(x[exponent], format, "", digits = 15L, scientific = FALSE, decimal.mark = ".")
+  in_full <- grepl("e", text, fixed = TRUE) & abs(x) >= 1e-6 & abs(x) < 1e21
+  text[in_full] <- vapply(x[in_full], format, "", digits = 15L, scientific = FALSE, decimal.mark = ".")
   text
 }
 
