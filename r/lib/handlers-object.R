@@ -42,12 +42,20 @@
   if (is.data.frame(x) || NCOL(x) > 1L) "nested" else if (is.factor(x)) "factor" else typeof(x)
 }
 
+# The kept text has the comments, but R 4.2 cuts it wrongly after a letter outside ASCII on its line.
+.function_source <- function(f) {
+  control <- c("keepNA", "keepInteger", "niceNames", "showAttributes", "digits17")
+  text <- function(x, ...) paste(deparse(x, width.cutoff = 100L, control = c(control, ...)), collapse = "\n")
+  plain <- text(f)
+  kept <- .or_else(text(f, "useSource"))
+  if (.or_else(text(str2lang(kept)) == text(str2lang(plain)), FALSE)) kept else plain
+}
+
 handle_object_function <- function(body) {
   .reply_or_error(status = 200L, {
     f <- .requested_object(body)
     .expect_kind(is.function(f), f, "a function")
-    control <- c("useSource", "keepNA", "keepInteger", "niceNames", "showAttributes", "digits17")
-    .success_response(source = paste(deparse(f, width.cutoff = 100L, control = control), collapse = "\n"))
+    .success_response(source = .function_source(f))
   })
 }
 

@@ -75,6 +75,8 @@ test_that("a function's source keeps its comments, and its arguments their defau
   source <- "function(a, b = c(1, 'x'), ...) {\n  a # why\n}"
   server$run(paste("tools <- list(f =", source, "); f <- tools$f"))
   expect_equal(chunk("function", "tools$f")$source, source)
+  server$run('u <- "°C"; warm <- function(x) x + 12')
+  expect_equal(eval(str2lang(chunk("function", "warm")$source))(1), 13)
   expect_type(eval(str2lang(chunk("function", "sd", env = "package:stats")$source)), "closure")
   expect_equal(server$post("/object/formals", name = "f")$args, list(
     list(name = "a", default = ""), list(name = "b", default = 'c(1, "x")'), list(name = "...", default = "")
