@@ -28,6 +28,9 @@ beforeAll(async () => {
     stamps <- data.frame(t = .POSIXct(c(1, 2.25), "UTC"), n = 0)
     wide <- as.data.frame(matrix(0, 3, 300))
     notes <- data.frame(text = c("one\\r\\ntwo", "NA"))
+    nameless <- latin <- data.frame(a = 1:2, b = 3:4, c = 5:6, d = 7:8)
+    names(nameless) <- "a"
+    names(latin)[2:4] <- paste0(rawToChar(as.raw(c(0x48, 0xf6))), 1:3)
     m <- matrix(FALSE, 2, 2)
     v <- factor(c("lo", "hi", "lo"))
     pts <- sf::st_sf(geom = sf::st_sfc(sf::st_point(1:2), sf::st_point(3:4), crs = 4326), a = 1:2, b = 3:4)[c(3, 1, 2)]`)
@@ -35,6 +38,7 @@ beforeAll(async () => {
     app,
     'long',
     ...['huge', 'df', 'tb', 'dt', 'counts', 'few', 'sorted', 'stamps', 'wide', 'notes', 'm', 'v', 'pts'],
+    ...['nameless', 'latin'],
     { name: 'lst', accessPath: 'lst$df' },
     { name: 'unnamed', accessPath: 'unnamed[[2]]' },
     { name: 'my data', envName: 'e' },
@@ -314,4 +318,23 @@ test('a vanished object says so, and Retry finds it again', async () => {
   await app.r('few <- data.frame(back = 1)')
   await grid.button('Retry').click()
   await expect.poll(() => grid.headers()).toEqual(['back numeric'])
+})
+
+test.each([
+  ['nameless', '<NA>'],
+  ['latin', 'H<f6>1'],
+])('columns of %s, whose names are no text, are shown and changed by position', async (name, shown) => {
+  await showInViewer(app, name)
+  const headers = () => expect.poll(() => grid.headers())
+  await headers().toContain(`${shown} integer`)
+  await grid.choose(grid.header(4), 'Delete Column')
+  await headers().toHaveLength(3)
+  await grid.settled()
+  await grid.dragColumn(3, 1)
+  await inR(`unlist(${name}, use.names = FALSE)`).toBe('5 6 1 2 3 4')
+  await grid.settled()
+  await grid.rename(1, 'z')
+  await headers().toEqual(['z integer', 'a integer', `${shown} integer`])
+  await grid.edit(1, 3, '9')
+  await inR(`unlist(${name}, use.names = FALSE)`).toBe('5 6 1 2 9 4')
 })

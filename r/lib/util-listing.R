@@ -109,12 +109,18 @@
   if (!is.null(signature)) formals(signature)
 }
 
-# For each of the data frames a JSON array: the {name, type} of its columns.
+# For each of the data frames a JSON array: the {name, type} of its columns. A name that is NA or no valid text is
+# sent in a form that can be shown, and marked: it doesn't reach its column.
 .columns_of_frames <- function(frames) {
   frames <- lapply(unname(frames), unclass)
   types <- .first_classes(unlist(frames, recursive = FALSE, use.names = FALSE))
   names <- unlist(lapply(frames, function(frame) names(frame) %||% character(length(frame))))
-  columns <- list(name = .json_strings(names), type = .json_strings(types))
+  names <- as.character(names)
+  repaired <- is.na(names) | !(validUTF8(names) | Encoding(names) == "latin1")
+  columns <- list(
+    name = .json_strings(replace(names, is.na(names), "<NA>")), type = .json_strings(types),
+    isNameRepaired = ifelse(repaired, "true", NA_character_)
+  )
   .tervik_json_arrays(.json_objects(columns), lengths(frames))
 }
 

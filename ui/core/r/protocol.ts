@@ -6,7 +6,12 @@ export type ServerResponse<Fields = object> = ({ success: true } & Fields) | Fai
 
 /** [west, south, east, north] in EPSG:4326. */
 export type Bbox = [number, number, number, number]
-export type ColumnInfo = { name: string; type: string }
+export type ColumnInfo = {
+  name: string
+  type: string
+  /** In R the name is NA or no valid text, so `name` only stands for it. */
+  isNameRepaired?: true
+}
 
 // Environments and objects
 

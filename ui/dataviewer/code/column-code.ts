@@ -17,8 +17,11 @@ export function reorderColumnsCode(table: TableShape, order: readonly number[]):
   }
   const positions = `union(c(${order.map((index) => `${index + 1}L`).join(', ')}), seq_along(${path}))`
   if (isDataTable(table)) return `${path} <- ${path}[, ${positions}, with = FALSE]`
-  // Subsetting would tell namesakes apart by renaming them.
-  return `${path} <- stats::setNames(${path}[, ${positions}], names(${path})[${positions}])`
+  // Subsetting would refuse a name that is NA, and tell namesakes apart by renaming them.
+  const named = table.columns.some((column) => column.isNameRepaired)
+    ? `stats::setNames(${path}, paste(names(${path})))`
+    : path
+  return `${path} <- stats::setNames(${named}[, ${positions}], names(${path})[${positions}])`
 }
 
 export function renameColumnCode(table: TableShape, index: number, name: string): string {

@@ -26,8 +26,8 @@ export function columnAt({ columns }: TableShape, index: number): Column {
 
 /** False where the name would reach another column, or none: such a column is addressed by its position. */
 export function hasOwnName(table: TableShape, index: number): boolean {
-  const { name } = columnAt(table, index)
-  return Boolean(name) && table.columns.every((other, i) => i === index || other.name !== name)
+  const { name, isNameRepaired } = columnAt(table, index)
+  return Boolean(name) && !isNameRepaired && table.columns.every((other, i) => i === index || other.name !== name)
 }
 
 /** The column as a subscript: `"price"` or `3L`. */
