@@ -297,6 +297,7 @@ test.each([
   ['one value for the row of a matrix column', () => tableCellCode(nested, 0, 0, { text: '5' }), /columns of its own/],
   ['a geometry as a number', () => changeTypeCode(points, 1, 'numeric'), /Cannot convert a geometry/],
   ["a geometry under another column's name", () => renameColumnCode(points, 1, 'id'), /already a column "id"/],
+  ["a column under the geometry's name", () => renameColumnCode(points, 0, 'geom'), /"geom" is the geometry column/],
   ['a column without a name', () => add(frame, { colName: ' ' }), /^Column name is required$/],
   ['an empty column over a full one', () => add(frame, { colName: ' n ' }), /"n" already exists/],
 ])('refuses %s', (_, build, message) => {

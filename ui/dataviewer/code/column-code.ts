@@ -30,7 +30,10 @@ export function renameColumnCode(table: TableShape, index: number, name: string)
   const rename = isDataTable(table)
     ? `data.table::setnames(${path}, ${old}, ${rStr(name)})`
     : `names(${path})[${hasOwnName(table, index) ? `names(${path}) == ${old}` : old}] <- ${rStr(name)}`
-  if (!isActiveGeometry(table, index)) return rename
+  if (!isActiveGeometry(table, index)) {
+    if (name === table.sfColumn) throw new Error(`Cannot rename the column: ${rStr(name)} is the geometry column`)
+    return rename
+  }
   if (table.columns.some((column) => column.name === name)) {
     throw new Error(`Cannot rename the geometry column: there is already a column ${rStr(name)}`)
   }
