@@ -59,7 +59,8 @@ export function newColumn(table: TableShape, form: ColumnForm): NewColumn {
 function assignment(table: TableShape, form: ColumnForm, symbol: string, formula: string | null): string {
   const { path } = table
   if (form.spatialLib === null && isDataTable(table)) {
-    return `${path}[, ${symbol} := ${formula ?? emptyValues(path, form)}]`
+    // Inside the brackets, a column may hide the table's own name.
+    return `${path}[, ${symbol} := ${formula ?? `rep(${NA_TYPE[form.colType]}, .N)`}]`
   }
   return `${path}$${symbol} <- ${formula === null ? emptyValues(path, form) : `with(${path}, ${formula})`}`
 }

@@ -164,6 +164,7 @@ const withGeos = table(`list2DF(list(id = 1:3, ${GEOS}))`, '', 'id:integer, g:ge
 const onlyGeos = table(`list2DF(list(${GEOS}))`, '', 'g:geos_geometry')
 const cars = table('mtcars', '', 'mpg:numeric')
 const keyed = table('data.table::data.table(k = 1:3, v = 4:6, key = "k")', 'data.table', 'k:integer, v:integer')
+const selfNamed = table('data.table::data.table(x = 1:3)', 'data.table', 'x:integer')
 const grouped = table('dplyr::group_by(tibble::tibble(k = c("a", "a", "b")), k)', 'grouped_df tbl_df', 'k:character')
 const nested = table('', '', 'm:matrix:nested')
 const make = (value: string) => ({ make: value })
@@ -180,6 +181,18 @@ const CASES: Case[] = [
   ['cell of an sf data.table', sfDataTable, tableCellCode(sfDataTable, 1, 0, { text: '9L' }), 'x$id[2] == 9'],
   ['delete a key column', keyed, deleteColumnCode(keyed, 0), 'names(x) == "v" && !data.table::haskey(x)'],
   ['edit a key column', keyed, tableCellCode(keyed, 0, 0, { text: '9' }), 'identical(x[k == 9, v], 4L)'],
+  [
+    "move a row beside a column of the table's name",
+    selfNamed,
+    moveRowCode(selfNamed, 0, 2),
+    'identical(x$x, c(2L, 3L, 1L))',
+  ],
+  [
+    "add beside a column of the table's name",
+    selfNamed,
+    add(selfNamed, { colName: 'k' }),
+    'identical(x$k, rep(NA_character_, 3))',
+  ],
   ['edit a group', grouped, tableCellCode(grouped, 0, 0, { text: 'b' }), 'identical(dplyr::group_size(x), 1:2)'],
   ['a time becomes the day it shows', times, changeTypeCode(times, 1, 'Date'), 'format(x$t[1]) == "2020-01-01"'],
   ['real row names move along', cars, moveRowCode(cars, 2, 0), 'identical(x, mtcars[c(3, 1, 2, 4:32), ])'],
@@ -285,7 +298,7 @@ test.each([
   [deleteRowsCode('x', [7, 2, 4]), 'x <- x[-c(3,5,8), , drop = FALSE]'],
   [appendRowCode(frame), 'x[nrow(x) + 1L, ] <- NA'],
   [appendRowCode(dataTable), 'x <- rbind(x, x[NA_integer_])'],
-  [add(dataTable, { colName: 'k', colType: 'integer' }), 'x[, k := rep(NA_integer_, nrow(x))]'],
+  [add(dataTable, { colName: 'k', colType: 'integer' }), 'x[, k := rep(NA_integer_, .N)]'],
 ])('the everyday lines stay plain enough to reuse: %s', (code, expected) => {
   expect(code).toBe(expected)
 })

@@ -33,7 +33,9 @@ function assignPastEnd(table: TableShape): string {
 /** `to` is the row's place after the move. */
 export function moveRowCode(table: TableShape, from: number, to: number): string {
   const { path } = table
-  const order = `append(seq_len(nrow(${path}))[- ${from + 1}L], ${from + 1}L, after = ${to}L)`
+  // Inside a data.table's brackets, a column may hide the table's own name.
+  const count = isDataTable(table) ? '.N' : `nrow(${path})`
+  const order = `append(seq_len(${count})[- ${from + 1}L], ${from + 1}L, after = ${to}L)`
   if (isDataTable(table)) return `${path} <- ${path}[${order}]`
   // Row names that only count the rows start anew; those of mtcars are data and move along.
   return `${path} <- ${path}[${order}, , drop = FALSE]
