@@ -21,7 +21,7 @@ local(envir = new.env(parent = baseenv()), {
       packages_cache = NULL, cran_pkg_cache = NULL, pkg_fingerprint = NULL,
       install_jobs = list(), job_seq = 0L,
       last_plot = NULL, last_capture_file = NULL, capture_devices = list(),
-      widgets = list(), widget_seq = 0L,
+      widgets = list(),
       db_conns = list(), tvik_proxies = list(),
       env_fingerprint = NULL, sent_objects = list(),
       raster_layers = list(), raster_tile_cache = NULL, raster_tile_keys = character()

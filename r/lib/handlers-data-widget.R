@@ -156,12 +156,15 @@ handle_widget_serve <- function(id) {
 handle_widget_files <- function(id, path) {
   widget <- .find_widget(id)
   if (is.null(widget)) return(.text_response("Not found", 404L))
-  if (grepl("(^|/)\\.\\.(/|$)|\\\\", path, useBytes = TRUE)) return(.text_response("Forbidden", 403L))
+  # The folder may be the user's home, with ".ssh" and ".Renviron" in it.
+  is_hidden <- function(path) grepl("(^|/)\\.|\\\\", path, useBytes = TRUE)
+  if (is_hidden(path)) return(.text_response("Forbidden", 403L))
 
   # Links are resolved first: one inside the folder may point out of it.
   folder <- normalizePath(widget$dir, "/", mustWork = FALSE)
   file <- normalizePath(file.path(folder, path), "/", mustWork = FALSE)
   if (file != folder && !startsWith(file, paste0(folder, "/"))) return(.text_response("Forbidden", 403L))
+  if (is_hidden(substring(file, nchar(folder) + 1L))) return(.text_response("Forbidden", 403L))
   if (!utils::file_test("-f", file)) return(.text_response("Not found", 404L))
 
   type <- unname(.WIDGET_FILE_TYPES[tolower(tools::file_ext(file))])

@@ -1,10 +1,5 @@
 # Rasters of the session as map layers: the registry and its routes.
 
-.tervik_next_raster_id <- function() {
-  .tervik_env$raster_seq <- (.tervik_env$raster_seq %||% 0L) + 1L
-  paste0("rl_", .epoch_ms(), "_", .tervik_env$raster_seq)
-}
-
 # Tiles are cached as immutable, so an id's versions go on counting even after its layer was dropped.
 .tervik_next_raster_version <- function(id) {
   versions <- .tervik_env$raster_versions %||% list()
@@ -100,7 +95,7 @@ handle_raster_register <- function(body) {
   .tervik_raster_reply(body, function(raster, name, env_name) {
     id <- body[["layerId"]]
     # The id names a file.
-    if (!.is_text(id) || !grepl("\\A[A-Za-z0-9_-]+\\z", id, perl = TRUE)) id <- .tervik_next_raster_id()
+    if (!.is_text(id) || !grepl("\\A[A-Za-z0-9_-]+\\z", id, perl = TRUE)) id <- .random_id("rl_")
     symbology <- body[["symbology"]]
     categorical <- identical(symbology[["mode"]], "categorical") || any(terra::is.factor(raster))
     entry <- .tervik_env$raster_layers[[id]]

@@ -90,7 +90,11 @@
   }
 )
 
+# A site can point a name of its own at this machine, and would then count as the origin of our replies.
+.is_own_host <- function(req) isTRUE(req$HTTP_HOST %in% paste0(c("127.0.0.1:", "localhost:"), req$SERVER_PORT))
+
 route <- function(req) {
+  if (!.is_own_host(req)) return(error_response("Forbidden", 403L))
   if (req$REQUEST_METHOD == "OPTIONS") return(options_response())
   before <- .tervik_env$message_seq
   reply <- tryCatch(.dispatch(req), error = function(e) {
@@ -134,7 +138,8 @@ route <- function(req) {
 }
 
 ws_handler <- function(ws) {
-  if (!.is_access_token(.query_parameter(ws$request$QUERY_STRING, "token"))) return(ws$close())
+  token <- .query_parameter(ws$request$QUERY_STRING, "token")
+  if (!.is_own_host(ws$request) || !.is_access_token(token)) return(ws$close())
 
   .tervik_env$ws_seq <- .tervik_env$ws_seq + 1L
   id <- sprintf("%d", .tervik_env$ws_seq)

@@ -17,7 +17,13 @@ CRAN_REPOSITORY <- .setting("TERVIK_CRAN", "https://ftp.osuosl.org/pub/cran")
   lockBinding(name, env)
 }
 
-.epoch_ms <- function() sprintf("%.0f", as.numeric(Sys.time()) * 1000)
+# For what is served without the token. R's generator is the user's, and could be guessed from a seed.
+.random_id <- function(prefix) {
+  if (!file.exists("/dev/urandom")) return(paste(c(prefix, as.character(openssl::rand_bytes(16L))), collapse = ""))
+  source <- file("/dev/urandom", "rb", raw = TRUE)
+  on.exit(close(source))
+  paste(c(prefix, as.character(readBin(source, "raw", 16L))), collapse = "")
+}
 
 # A line for the shell's log. Connection 1 is the process's own output, whatever sink is in force.
 .log_line <- function(...) cat(..., "\n", sep = "", file = getConnection(1L))

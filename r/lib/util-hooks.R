@@ -24,7 +24,8 @@
   options(repos = replace(repos, repos == "@CRAN@", CRAN_REPOSITORY))
 }
 
-.register_widget <- function(id, file, kind = NULL) {
+.register_widget <- function(file, kind = NULL) {
+  id <- .random_id("w_")
   .tervik_env$widgets[[id]] <- c(list(file = file, dir = dirname(file)), kind = kind)
   .console()$flush()
   broadcast_system(list(type = "widget", data = list(id = id)))
@@ -33,17 +34,12 @@
 .show_widget <- function(url, height = NULL, ...) {
   # A web address has no file to serve.
   if (.is_web_address(url)) return(.browse(url))
-  .register_widget(paste0("w_", .epoch_ms()), normalizePath(sub("^file://", "", url), mustWork = FALSE))
-}
-
-.tervik_next_widget_id <- function() {
-  .tervik_env$widget_seq <- .tervik_env$widget_seq + 1L
-  sprintf("w_%s_%d", .epoch_ms(), .tervik_env$widget_seq)
+  .register_widget(normalizePath(sub("^file://", "", url), mustWork = FALSE))
 }
 
 .tervik_render_html <- function(path) {
   if (!.is_text(path) || !grepl("\\.html?$", path, ignore.case = TRUE) || !utils::file_test("-f", path)) return(FALSE)
-  .register_widget(.tervik_next_widget_id(), normalizePath(path), "document")
+  .register_widget(normalizePath(path), "document")
   TRUE
 }
 

@@ -81,9 +81,9 @@ local_server <- function(env = character(), token = new_token(), frame = parent.
 
 add_http_client <- function(server) {
   # Gives status, headers (names in lower case) and the body as bytes.
-  server$request <- function(method, path, body = NULL, token = server$token) {
+  server$request <- function(method, path, body = NULL, token = server$token, host = NULL) {
     handle <- curl::new_handle(customrequest = method, noproxy = "*", path_as_is = TRUE, timeout = 300L)
-    curl::handle_setheaders(handle, .list = c(list(Expect = ""), "X-Session-Token" = token))
+    curl::handle_setheaders(handle, .list = c(list(Expect = ""), "X-Session-Token" = token, Host = host))
     if (!is.null(body)) curl::handle_setopt(handle, postfields = charToRaw(enc2utf8(body)))
     reply <- curl::curl_fetch_memory(sprintf("http://127.0.0.1:%d%s", server$port, path), handle)
     list(status = reply$status_code, headers = curl::parse_headers_list(reply$headers), body = reply$content)
@@ -103,8 +103,8 @@ add_http_client <- function(server) {
   server$post_later <- function(.path, ...) {
     body <- charToRaw(to_json(list(...)))
     con <- socketConnection("127.0.0.1", server$port, open = "r+b", blocking = TRUE, timeout = 120)
-    head <- "POST %s HTTP/1.1\r\nX-Session-Token: %s\r\nContent-Length: %d\r\n\r\n"
-    writeBin(c(charToRaw(sprintf(head, .path, server$token, length(body))), body), con)
+    head <- "POST %s HTTP/1.1\r\nHost: 127.0.0.1:%d\r\nX-Session-Token: %s\r\nContent-Length: %d\r\n\r\n"
+    writeBin(c(charToRaw(sprintf(head, .path, server$port, server$token, length(body))), body), con)
     function() {
       on.exit(close(con))
       headers <- ""

@@ -16,7 +16,8 @@ local_socket <- function(port, token, frame = parent.frame()) {
   read_number <- function(n) sum(as.integer(read_bytes(n)) * 256^((n - 1L):0L))
 
   writeBin(con = con, charToRaw(paste0(
-    "GET /console?token=", token, " HTTP/1.1\r\nHost: 127.0.0.1\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n",
+    "GET /console?token=", token, " HTTP/1.1\r\nHost: 127.0.0.1:", port, "\r\n",
+    "Upgrade: websocket\r\nConnection: Upgrade\r\n",
     "Sec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==\r\nSec-WebSocket-Version: 13\r\n\r\n"
   )))
   head <- raw()

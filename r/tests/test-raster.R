@@ -199,7 +199,7 @@ test_that("bad requests say what is wrong", {
   server$run("site <- terra::rast(volcano, crs = 'LOCAL_CS[\"site\", UNIT[\"metre\", 1]]')")
   expect_equal(server$post("/raster/register", name = "site")$error, "Could not project the raster extent to EPSG:3857")
   expect_equal(server$post("/raster/value", name = "fine", lng = "1", lat = 1)$error, "lng/lat are required")
-  expect_match(register("fine", "../up")$layerId, "^rl_[0-9]+_[0-9]+$")
+  expect_match(register("fine", "../up")$layerId, "^rl_[0-9a-f]{32}$")
 })
 
 test_that("the cache drops the tile stored first", {

@@ -104,15 +104,21 @@ test_that("interrupts while idle are absorbed", {
 })
 
 test_that("a local document is served with its assets and nothing else", {
-  folder <- file.path(server$home, "report")
+  folder <- file.path(server$home, ".cache", "report")
   dir.create(file.path(folder, "lib"), recursive = TRUE)
   writeLines(
     '<html><head lang="en"></head><body><a class="toc" href="#two">2</a></body></html>', file.path(folder, "a.HTM")
   )
   writeLines("font", file.path(folder, "lib", "my font.woff2"))
   file.symlink(file.path(server$home, "server.log"), file.path(folder, "link"))
+  dir.create(file.path(folder, ".ssh"))
+  file.create(file.path(folder, c(".Renviron", ".ssh/key", "lib/.env")))
+  file.symlink(file.path(folder, ".ssh"), file.path(folder, "keys"))
+  seed <- server$value("set.seed(1); .Random.seed")
   id <- shown_widget(sprintf("browseURL(%s)", literal(paste0("file://", folder, "/a.HTM?x=1#top"))))
-  expect_match(id, "^w_[0-9]{13}_1$")
+  expect_match(id, "^w_[0-9a-f]{32}$")
+  expect_identical(server$value(".Random.seed"), seed)
+  expect_equal(server$request("GET", paste0("/widget/", id), host = paste0("evil.example:", server$port))$status, 403L)
 
   page <- page_of(paste0("/widget/", id))$text
   expect_match(page, sprintf('<head lang="en">\n  <base href="/widget-files/%s/">\n  <style>', id), fixed = TRUE)
@@ -125,6 +131,7 @@ test_that("a local document is served with its assets and nothing else", {
   )
   refusals <- c(
     "/lib/../../server.log" = 403, "/%2e%2e/server.log" = 403, "/..%2fserver.log" = 403, "/..%5cserver.log" = 403,
+    "/.Renviron" = 403, "/%2essh/key" = 403, "/lib/.env" = 403, "/keys/key" = 403,
     "/link" = 403, "/lib" = 404, "/absent" = 404, "/" = 404
   )
   for (path in names(refusals)) expect_equal(page_of(paste0(files, path))$status, refusals[[path]], info = path)
