@@ -228,3 +228,16 @@ test('what was typed in a project outlives a killed application', async () => {
   expect((await tabTitles(app)).filter((title) => title.startsWith('Untitled'))).toHaveLength(3)
   await expect.poll(() => editorText(app)).toBe('# before the power cut')
 })
+
+test("a bundle's tab whose path is code is not opened", async () => {
+  const harmless = { ...storedObjectTab('data-viewer', 'cars'), envName: 'package:datasets' }
+  const trap = { ...harmless, id: 'trap', fileName: 'trap', objectClass: 'tbl_dbi', accessPath: 'file.create("ran")' }
+  const manifest = JSON.stringify({ version: 1, ui: { workspace: { objectTabs: [harmless, trap] } } })
+  await app.page.evaluate(
+    ([path = '', json = '']) => desktopBridge.project.pack(path, json, null),
+    [bundle('trap'), manifest],
+  )
+  await app.run('changed <- TRUE')
+  await inMenu('Load…', () => answer("Don't Save").then(() => app.chooseFile(bundle('trap'))))
+  expect(await tabTitles(app)).toEqual(['Untitled-1', 'cars'])
+})

@@ -3,6 +3,7 @@
 import { debouncer } from '@/core/debouncer'
 import { endAll } from '@/core/end-all'
 import { createJsonFileStore, isJsonObject } from '@/core/json-file'
+import { isAccessPath, qualifiedPath, rEnvironment } from '@/core/r/code'
 import { elements, isText, member } from '@/core/records'
 import { type EditorTab, isCodeTab, useEditorStore } from '@/core/stores/editor'
 import { useSessionStore } from '@/core/stores/session'
@@ -60,15 +61,25 @@ export function buildWorkspaceData(): WorkspaceData {
   }
 }
 
+// A bundle may come from anyone, and these fields enter R code as they stand.
+const isSafeEnvName = (envName: unknown) => isText(envName) && isAccessPath(rEnvironment(envName))
+
+function isSafeTab({ accessPath, objectName, envName }: EditorTab): boolean {
+  const [path, env] = [accessPath || objectName, envName ?? '']
+  return isText(path) && isAccessPath(path) && isSafeEnvName(env) && isAccessPath(qualifiedPath(path, env))
+}
+
 const isLayer = (value: unknown): value is SpatialLayer =>
   isJsonObject(value) && isText(value.id) && isText(value.name) && Array.isArray(member(value, 'geojson', 'features'))
 
 /** Applies a stored `WorkspaceData`, any member of which may be missing. */
 export function applyWorkspaceData(stored: unknown): void {
-  const layers = elements(member(stored, 'layers')).filter(isLayer)
+  const layers = elements(member(stored, 'layers'))
+    .filter(isLayer)
+    .filter(({ envName }) => isSafeEnvName(envName ?? ''))
   if (layers.length > 0) useSpatialStore.setState({ layers, isOpen: true, ...spatialUiOf(member(stored, 'spatialUi')) })
   applyConsoleSnapshot(member(stored, 'console'))
-  useEditorStore.getState().appendRestoredObjectTabs(storedTabs(member(stored, 'objectTabs')))
+  useEditorStore.getState().appendRestoredObjectTabs(storedTabs(member(stored, 'objectTabs')).filter(isSafeTab))
 }
 
 /** The content is built only after the quiet time: layers can be large. */

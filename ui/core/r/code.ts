@@ -47,6 +47,16 @@ export function rEnvironment(envName: string): string {
   return /[$`]|\[\[|^as\.environment\(/.test(envName) ? envName : rName(envName)
 }
 
+const NAME = /[\p{L}.][\p{L}\p{N}._]*|`(?:[^`\\]|\\.)+`/u.source
+const STRING = /"(?:[^"\\]|\\.)*"/.source
+const ACCESS_PATH = new RegExp(
+  String.raw`^(?:${NAME}|as\.environment\(${STRING}\))(?:\$(?:${NAME})|\[\[(?:\d+L?|${STRING})\]\])*$`,
+  'u',
+)
+
+/** Whether `code` only names an object, by `$name` and `[[literal]]` steps, and so does nothing when evaluated. */
+export const isAccessPath = (code: string) => ACCESS_PATH.test(code)
+
 /**
  * The expression that reaches an object from the global environment, where all code runs.
  * `accessPath` is R code already: `df`, `` `my data` ``, `lst$df`.
