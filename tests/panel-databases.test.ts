@@ -80,6 +80,11 @@ test('a new database takes objects, and asks before it replaces one', async () =
 })
 
 test('an object is connected and deleted, and the file closed and opened again', async () => {
+  for (const entry of ['Connect to dataset…', 'Load to environment…']) {
+    await databases.choose('df', entry)
+    await expect.poll(() => dialog().innerText()).toMatch(/"df" already exists.*Replace$/s)
+    await press('Cancel')
+  }
   await connect('df', '2x')
   expect(await dialog().getByRole('alert').innerText()).toBe('Invalid R variable name')
   await press('Cancel')

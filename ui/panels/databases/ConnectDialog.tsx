@@ -1,11 +1,12 @@
-import { Database } from 'lucide-react'
+import { Database, TriangleAlert } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { useDatabaseStore } from '@/core/stores/databases'
+import { useEnvironmentStore } from '@/core/stores/environment'
 import { SubmitButton } from '../parts'
-import { type ConnectMode, handleConnectObject, type StoredObject } from './actions'
+import { type ConnectMode, handleConnectObject, type StoredObject, wouldReplace } from './actions'
 
 const TEXTS = {
   connect: { title: 'Connect to dataset', action: 'Connect' },
@@ -20,10 +21,14 @@ export function ConnectDialog({ object, mode, onClose }: ConnectDialogProps) {
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const input = useRef<HTMLInputElement>(null)
+  const varName = connectVar.trim() || object.name
+  const isTaken = useEnvironmentStore(({ environments }) => wouldReplace(environments, object, varName))
+  // R announces the new variable before it answers.
+  const replaces = isTaken && !busy
 
   async function submit() {
     setBusy(true)
-    const problem = await handleConnectObject(object, connectVar, mode)
+    const problem = await handleConnectObject(object, varName, mode)
     // The prompt may have been closed while R worked, and another one may stand in its place.
     if (!input.current) return problem && useDatabaseStore.getState().setError(problem)
     setBusy(false)
@@ -45,7 +50,7 @@ export function ConnectDialog({ object, mode, onClose }: ConnectDialogProps) {
       footer={
         <>
           <CancelButton onClick={onClose} />
-          <SubmitButton busy={busy}>{TEXTS[mode].action}</SubmitButton>
+          <SubmitButton busy={busy}>{replaces ? 'Replace' : TEXTS[mode].action}</SubmitButton>
         </>
       }
     >
@@ -58,6 +63,12 @@ export function ConnectDialog({ object, mode, onClose }: ConnectDialogProps) {
           onChange={(e) => setConnectVar(e.target.value)}
         />
       </Field>
+      {replaces && (
+        <p role="status" className="flex items-start gap-2 text-xs">
+          <TriangleAlert className="shrink-0 text-warning" />
+          <span className="min-w-0 break-words">{`A variable "${varName}" already exists and will be replaced.`}</span>
+        </p>
+      )}
       <ErrorLine>{error}</ErrorLine>
     </Modal>
   )

@@ -2,9 +2,9 @@
 
 import { basename } from '@/core/paths'
 import { rClient } from '@/core/r/client'
-import { rComment } from '@/core/r/code'
+import { GLOBAL_ENV, rComment } from '@/core/r/code'
 import { fetchEnvironments } from '@/core/r/environments'
-import type { ServerResponse } from '@/core/r/protocol'
+import type { EnvironmentListing, ServerResponse } from '@/core/r/protocol'
 import { entriesOfFile, type OpenDatabase, useDatabaseStore } from '@/core/stores/databases'
 import { logToConsole } from '../routed'
 import { refreshWorkspace } from './workspace'
@@ -94,9 +94,14 @@ export async function handleCreated(filePath: string): Promise<void> {
   await openDatabase(filePath)
 }
 
+/** Whether binding the variable would lose something: anything but a connection to this very object. */
+export function wouldReplace(listing: EnvironmentListing, { filePath, name }: StoredObject, varName: string): boolean {
+  const taken = listing.find((entry) => entry.name === GLOBAL_ENV)?.objects.find((object) => object.name === varName)
+  return taken !== undefined && !(taken.tvikProxy?.name === name && taken.tvikProxy.handle === handleOf(filePath))
+}
+
 /** Gives what went wrong, or null. */
-export async function handleConnectObject({ filePath, name }: StoredObject, typedName: string, mode: ConnectMode) {
-  const varName = typedName.trim() || name
+export async function handleConnectObject({ filePath, name }: StoredObject, varName: string, mode: ConnectMode) {
   if (!VARIABLE_NAME.test(varName)) return 'Invalid R variable name'
   const handle = handleOf(filePath)
   if (!handle) return `${basename(filePath)} is no longer open`
