@@ -136,6 +136,21 @@ test('stored tables and layers are exported as the user knows them', async () =>
   expect(await app.r('cat(all.equal(as.data.frame(readxl::read_excel("linked.xlsx")), cars))')).toBe('TRUE')
   expect(readFileSync(join(app.dir, 'counties.txt'), 'utf8')).toMatch(/^AREA\t.*\tgeometry\n.*\(\(\(-81\.472755432/)
   expect(await env.row('counties').innerText()).toContain('100 rows in demo.Tvik')
+
+  await app.r(`trips <- data.frame(start = as.POSIXct("2021-07-01 00:30", "Europe/Berlin"),
+    took = as.difftime(1, units = "hours"), id = bit64::as.integer64("9007199254740993"))`)
+  const { handle } = await app.request<{ handle: string }>('/db/open', { filePath: join(workspace, 'demo.Tvik') })
+  await app.request('/db/import-object', { handle, sourceVarName: 'trips', targetName: 'trips' })
+  await app.request('/db/connect-object', { handle, name: 'trips', varName: 'trips' })
+  await env.search('trips')
+  await env.row('trips').getByLabel('Connected to .Tvik database').waitFor()
+  await exported('trips', 'CSV', 'trips.csv')
+  await exported('trips', 'Excel (.xlsx)', 'trips.xlsx')
+  const row = '2021-07-01 00:30:00,1,9007199254740993'
+  expect(readFileSync(join(app.dir, 'trips.csv'), 'utf8')).toBe(`"start","took","id"\n${row}\n`)
+  expect(await app.r('cat(sapply(readxl::read_excel("trips.xlsx"), format), sep = ",")')).toBe(row)
+  await app.request('/db/delete-object', { handle, name: 'trips' })
+  await env.search('counties')
 })
 
 test('after a crash of R, files and their variables are back and everything else is gone', async () => {

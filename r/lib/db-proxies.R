@@ -71,10 +71,10 @@
 }
 
 # For generated code: a database layer as an sf object, limited to a longitude/latitude box and an SQL predicate.
-# Whatever is no proxy comes back as it is, so wrapping is always safe.
+# A table comes as it was saved. Whatever is no proxy comes back as it is, so wrapping is always safe.
 tvik_materialize <- function(x, bbox = NULL, where = NULL) {
   proxy <- .tvik_resolve_proxy(x)
   if (is.null(proxy)) return(x)
   meta <- .tvik_make_meta(proxy$handle, proxy$name)
-  if (.tvik_is_layer(meta)) .tvik_materialize_sf(meta, bbox, where) else dplyr::collect(x)
+  if (.tvik_is_layer(meta)) .tvik_materialize_sf(meta, bbox, where) else .tvik_read_frame(meta)
 }
