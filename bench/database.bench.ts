@@ -22,7 +22,7 @@ beforeAll(async () => {
 afterAll(() => server.stop())
 
 /** Takes turns, so that a busy moment of the machine hits both sides. */
-async function compare(name: string, limit: number, rounds: number, ours: () => Promise<unknown>, bare: string) {
+async function measure(rounds: number, ours: () => Promise<unknown>, bare: string) {
   const ourTimes: number[] = []
   const bareTimes: number[] = []
   for (let round = 0; round < rounds; round++) {
@@ -30,7 +30,11 @@ async function compare(name: string, limit: number, rounds: number, ours: () => 
     bareTimes.push(await server.timeInR(bare, 1))
   }
   const [time, baseline] = [median(ourTimes), median(bareTimes)]
-  const detail = `${time.toFixed(1)} ms against ${baseline.toFixed(1)} ms`
+  return { time, baseline, detail: `${time.toFixed(1)} ms against ${baseline.toFixed(1)} ms` }
+}
+
+async function compare(name: string, limit: number, rounds: number, ours: () => Promise<unknown>, bare: string) {
+  const { time, baseline, detail } = await measure(rounds, ours, bare)
   report({ name, value: time / baseline, limit, unit: 'times', detail })
 }
 
@@ -85,5 +89,12 @@ test('the first page of ten million rows', async () => {
   await server.send('/db/import-object', { handle, sourceVarName: 'rows(1e7)', targetName: 'large' })
   const page = () => server.send('/dataset/preview', { handle, name: 'large', offset: 0, limit: 500 })
   const bare = 'DBI::dbGetQuery(con, "SELECT * FROM data_large ORDER BY _tvik_rowid LIMIT 500")'
-  await compare('first 500 of ten million rows against the bare query', 2, 21, page, bare)
+  const { time, baseline, detail } = await measure(21, page, bare)
+  report({
+    name: 'first 500 of ten million rows, over the bare query',
+    value: time - baseline,
+    limit: 10,
+    unit: 'ms',
+    detail,
+  })
 })
