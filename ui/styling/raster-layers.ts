@@ -38,9 +38,8 @@ async function withRasterRetry<Reply>(request: () => Promise<Reply>): Promise<Re
   }
 }
 
-let clientLayerSeq = 0
-
-const nextClientLayerId = () => `rl_c${Date.now()}_${++clientLayerSeq}`
+// Tiles are served without the token, so the id must not be guessed.
+const nextClientLayerId = () => `rl_c${crypto.randomUUID()}`
 
 function metaFromRegister({ bands, nbands }: RasterRegistration): RasterMeta {
   return { bands, nbands, nrow: 0, ncol: 0, dtype: '', crs: null, nodata: null, approx: false }
