@@ -14,7 +14,13 @@ const CASES = [
   ['row.names', 'factor', 'factor("a")', 'xlsx', `identical(${EXCEL}, list(row.names = "a"))`],
   ['file', 'data.frame', 'cars', 'csv', 'all(read.csv("out") == cars) && format(file.mode("out")) == "600"'],
   ['x', 'tbl_df', 'tibble::tibble(a = list(1, 2:3))', 'csv', 'failed && identical(readLines("out"), "old")'],
-  ['x', 'data.frame', `data.frame(t = ${BERLIN})`, 'xlsx', `identical(format(${EXCEL}$t[1]), "2021-07-01 00:30:00")`],
+  [
+    'x',
+    'data.frame',
+    `data.frame(t = ${BERLIN}, u = .POSIXct(0, "UTC"))`,
+    'xlsx',
+    `identical(format(${EXCEL}$t[1]), "2021-07-01 00:30:00")`,
+  ],
   [
     'x',
     'data.table',
