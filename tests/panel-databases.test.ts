@@ -37,10 +37,10 @@ const footer = () => expect.poll(() => databases.panel.locator('footer').innerTe
 const lastLine = () => expect.poll(async () => (await entriesOf(app, 'input')).at(-1))
 const drawn = (suffix: string) => expect.poll(async () => (await map.features(suffix)).length)
 
-async function connect(name: string, variable: string) {
+async function connect(name: string, variable: string, button = 'Connect') {
   await databases.choose(name, 'Connect to dataset…')
   await dialog().getByRole('textbox').fill(variable)
-  await press('Connect')
+  await press(button)
 }
 
 test('the workspace folder is browsed and remembered', async () => {
@@ -130,7 +130,8 @@ test('stored tables and layers are exported as the user knows them', async () =>
     await env.choose(name, 'Export', `Export as ${format}`)
     await Promise.all([app.page.waitForResponse('**/r/execute'), app.chooseFile(join(app.dir, file))])
   }
-  await connect('df', 'linked')
+  // Closing the file has cut the variable's connection.
+  await connect('df', 'linked', 'Replace')
   await exported('linked', 'Excel (.xlsx)', 'linked.xlsx')
   await exported('counties', 'Text (.txt)', 'counties.txt')
   expect(await app.r('cat(all.equal(as.data.frame(readxl::read_excel("linked.xlsx")), cars))')).toBe('TRUE')
