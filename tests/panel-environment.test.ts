@@ -254,16 +254,15 @@ test('a function is edited where it lives, keeps unsaved edits, and is exported 
 })
 
 test.each([
-  ['dplyr::group_by(cars, speed)', 'grouped_df — 50 x 2'],
-  ['ChickWeight', 'nfnGroupedData — 578 x 4'],
-])('%s is a data frame like any other, and an edit keeps its class', async (code, title) => {
-  await given(`x <- ${code}; .class <- class(x)`)
-  await expect.poll(() => env.row('x').innerText()).toContain(title.split(' ')[0])
-  expect(await env.menu(env.row('x'))).toContain('Export')
-  await env.choose('x', 'View/Edit')
+  ['grouped', 'dplyr::group_by(cars, speed)', 'grouped_df — 50 x 2'],
+  ['chicks', 'ChickWeight', 'nfnGroupedData — 578 x 4'],
+])('%s is a data frame like any other, and an edit keeps its class', async (name, code, title) => {
+  await given(`${name} <- ${code}; .class <- class(${name})`)
+  await expect.poll(() => env.row(name).innerText()).toContain(title.split(' ')[0])
+  expect(await env.menu(env.row(name))).toContain('Export')
+  await env.choose(name, 'View/Edit')
   const grid = new GridDriver(app)
-  await expect.poll(() => grid.title()).toBe(`x — ${title}`)
+  await expect.poll(() => grid.title()).toBe(`${name} — ${title}`)
   await grid.edit(1, 2, '7')
-  await inR('x[[2]][1], identical(class(x), .class)').toBe('7 TRUE')
-  await app.page.getByRole('tab', { name: /^x / }).click({ button: 'middle' })
+  await inR(`${name}[[2]][1], identical(class(${name}), .class)`).toBe('7 TRUE')
 })

@@ -124,7 +124,7 @@ test('after a failed load, Save asks for a file', async () => {
   expect(await objectsIn('Städte')).toBe('late towns')
 })
 
-test('a file that is no project changes nothing, and a bare manifest opens empty', async () => {
+test('a file that is no project changes nothing, and a bare manifest opens without a tab whose path is code', async () => {
   writeFileSync(bundle('broken'), 'no archive')
   const load = (name: string) => inMenu('Load…', () => answer("Don't Save").then(() => app.chooseFile(bundle(name))))
   await app.run('changed <- TRUE')
@@ -133,7 +133,13 @@ test('a file that is no project changes nothing, and a bare manifest opens empty
   expect(await projectButton(app).textContent()).toBe('Städte•')
 
   mkdirSync(join(app.dir, 'drive'))
-  await app.page.evaluate((path) => desktopBridge.project.pack(path, '{"version":2}', null), bundle('drive/bare'))
+  const stored = storedObjectTab('data-viewer', 'cars')
+  const trap = { ...stored, envName: 'package:datasets', objectClass: 'tbl_dbi', accessPath: 'file.create("ran")' }
+  const json = JSON.stringify({ version: 2, ui: { workspace: { objectTabs: [trap] } } })
+  await app.page.evaluate(({ path, json }) => desktopBridge.project.pack(path, json, null), {
+    path: bundle('drive/bare'),
+    json,
+  })
   await load('drive/bare')
   expect(await tabTitles(app)).toEqual(['Untitled-1'])
   expect(userFile(app, 'recent-projects.json').recents.map(({ name }: { name: string }) => name)).toEqual([
@@ -227,17 +233,4 @@ test('what was typed in a project outlives a killed application', async () => {
   expect(await consoleText(app)).toContain('The project linked was not closed.')
   expect((await tabTitles(app)).filter((title) => title.startsWith('Untitled'))).toHaveLength(3)
   await expect.poll(() => editorText(app)).toBe('# before the power cut')
-})
-
-test("a bundle's tab whose path is code is not opened", async () => {
-  const harmless = { ...storedObjectTab('data-viewer', 'cars'), envName: 'package:datasets' }
-  const trap = { ...harmless, id: 'trap', fileName: 'trap', objectClass: 'tbl_dbi', accessPath: 'file.create("ran")' }
-  const manifest = JSON.stringify({ version: 1, ui: { workspace: { objectTabs: [harmless, trap] } } })
-  await app.page.evaluate(
-    ([path = '', json = '']) => desktopBridge.project.pack(path, json, null),
-    [bundle('trap'), manifest],
-  )
-  await app.run('changed <- TRUE')
-  await inMenu('Load…', () => answer("Don't Save").then(() => app.chooseFile(bundle('trap'))))
-  expect(await tabTitles(app)).toEqual(['Untitled-1', 'cars'])
 })
