@@ -17,6 +17,8 @@ CRAN_REPOSITORY <- .setting("TERVIK_CRAN", "https://ftp.osuosl.org/pub/cran")
   lockBinding(name, env)
 }
 
+.epoch_ms <- function() sprintf("%.0f", as.numeric(Sys.time()) * 1000)
+
 # For what is served without the token. R's generator is the user's, and could be guessed from a seed.
 .random_id <- function(prefix) {
   if (!file.exists("/dev/urandom")) return(paste(c(prefix, as.character(openssl::rand_bytes(16L))), collapse = ""))
