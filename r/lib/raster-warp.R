@@ -50,10 +50,12 @@
 .tervik_raster_source <- function(raster, copy, sample) {
   single <- .tervik_raster_fits_single(raster)
   file <- .tervik_raster_own_file(raster)
-  has_gaps <- is.null(file) || length(.tervik_file_nodata(file)) > 0L
+  alpha <- .tervik_raster_alpha_option(raster, sample)
+  # GDAL would blend a half-clear cell with the NaN beneath it, and lose it.
+  has_gaps <- !identical(alpha, "-srcalpha") && (is.null(file) || length(.tervik_file_nodata(file)) > 0L)
   if (is.null(file)) .tervik_raster_write_copy(raster, copy, single)
   options <- c(
-    "-s_srs", terra::crs(raster), "-dstalpha", .tervik_raster_alpha_option(raster, sample),
+    "-s_srs", terra::crs(raster), "-dstalpha", alpha,
     # One alpha band cannot say that a cell is missing in some bands only, and overviews would average the gaps in as 0.
     if (has_gaps) c("-ot", if (single) "Float32" else "Float64", "-dstnodata", "nan")
   )

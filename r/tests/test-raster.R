@@ -92,6 +92,17 @@ test_that("the map shows what the object holds, not what its file holds", {
   expect_equal(rgb("halves(c(9, 999), file = TRUE, options = list(datatype = 'INT2U', NAflag = NA))"), c("#090909", "#FFFFFF"))
 })
 
+test_that("a last band named alpha is a mask whatever its values", {
+  picture <- function(...) {
+    code <- paste0("setNames(halves(", ..., "), c('red', 'green', 'blue', 'alpha'))")
+    show(code, mode = "rgb", bands = list(1, 2, 3), stretch = as_is)
+  }
+  expect_equal(picture("c(255, 0), c(0, 0), c(0, 0), c(200, 0), file = TRUE"), c("#FF0000 faded", "none"))
+  expect_equal(picture("c(255, 0), c(0, 0), c(0, 0), c(200, 0)"), c("#FF0000 faded", "none"))
+  expect_equal(picture("c(255, NA), c(0, NA), c(0, NA), c(255, NA)"), c("#FF0000", "none"))
+  expect_equal(picture("c(255, NA), c(0, NA), c(0, NA), c(200, 200)"), c("#FF0000 faded", "none"))
+})
+
 test_that("categories keep their colours and their values", {
   server$run("
     cover <- halves(c(1, 5))
