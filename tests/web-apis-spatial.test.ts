@@ -149,7 +149,7 @@ test('ArcGIS: a server that fails on large pages asks how much to import, and al
   server.refuses = (params) => Number(params.get('resultRecordCount')) > 300
   await browse('Esri ArcGIS REST', server.url, { Service: 'City/Land use (FeatureServer)', Layer: 'Parcels' })
   await apis.addFilter('SEEN', 'on', '2020-02-29')
-  expect(await apis.runPreview()).toMatchObject([{ OBJECTID: '60' }])
+  expect(await apis.runPreview()).toMatchObject([{ OBJECTID: '60', SEEN: '2020-02-29 12:00:00', SOLD: 'NA' }])
   await apis.button('Remove filter').click()
 
   const question = app.page.getByRole('dialog', { name: 'Server can’t return large pages' })

@@ -1,5 +1,11 @@
 import { rComment, rName, rStr } from '@/core/r/code'
-import { type ApiProvider, IMPORT_PAGE_SIZE, type LevelSelection, type ProviderContext } from '../web/contract'
+import {
+  type ApiProvider,
+  IMPORT_PAGE_SIZE,
+  type LevelSelection,
+  type PreviewRow,
+  type ProviderContext,
+} from '../web/contract'
 import { type ConnectorQuery, defaultOpsFor } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
 import { ask, askOnce, listServices } from './arcgis-api'
@@ -26,8 +32,17 @@ async function countRows(url: string, where: string): Promise<number | undefined
   return numberAt(await ask(url, { where, returnCountOnly: 'true' }).catch(() => null), 'count')
 }
 
-async function attributes(url: string, params: Params) {
-  return objectsAt(await ask(url, params), 'features').map((feature) => objectAt(feature, 'attributes'))
+/** The features' attributes, with dates as R will show them: the server sends milliseconds. */
+async function attributes(url: string, params: Params): Promise<PreviewRow[]> {
+  const page = await ask(url, params)
+  const dates = objectsAt(page, 'fields').flatMap(({ name, type }) => (type === 'esriFieldTypeDate' ? [name] : []))
+  const shown = (name: string, value: unknown) =>
+    typeof value === 'number' && dates.includes(name) ? new Date(value).toJSON()?.slice(0, 19).replace('T', ' ') : value
+  return objectsAt(page, 'features').map((feature) =>
+    Object.fromEntries(
+      Object.entries(objectAt(feature, 'attributes')).map(([name, value]) => [name, shown(name, value)]),
+    ),
+  )
 }
 
 export const esriProvider: ApiProvider = {
