@@ -1,5 +1,5 @@
 /** Draws the map afresh at the size of the picture, with its legend and north arrow, and makes a file of it. */
-import { getFontEmbedCSS, toCanvas } from 'html-to-image'
+import { getFontEmbedCSS, toSvg } from 'html-to-image'
 import type { MapLibreMap } from 'maplibre-gl'
 import type { PlotFormat } from '@/core/r/protocol'
 import type { Renderer } from '../exported-map'
@@ -63,17 +63,20 @@ async function untilDrawn(map: MapLibreMap, renderer: Renderer): Promise<void> {
 
 let embeddedFonts: string | undefined
 
-/** What lies over the map, on a clear ground; null when nothing does. */
-async function drawOverlays(container: HTMLElement, map: MapLibreMap, { width, height, scale }: Stage) {
+/** What lies over the map, as a drawing on a clear ground; null when nothing does. */
+async function drawOverlays(container: HTMLElement, map: MapLibreMap, { width, height }: Stage) {
   const filter = (node: Node) =>
     !(node instanceof Element && (node.hasAttribute('data-export-hide') || node.contains(map.getCanvas())))
   if (![...container.children].some(filter)) return null
   embeddedFonts ??= await getFontEmbedCSS(container)
-  return toCanvas(container, {
-    ...{ width, height, filter, pixelRatio: scale },
+  const image = new Image()
+  image.src = await toSvg(container, {
+    ...{ width, height, filter },
     fontEmbedCSS: `${embeddedFonts} * { scrollbar-width: none !important }`,
     style: { margin: '0', clipPath: 'none', background: 'none' },
   })
+  await image.decode()
+  return image
 }
 
 async function drawPicture(
@@ -82,7 +85,9 @@ async function drawPicture(
   { widthPx, heightPx, marginPx }: CaptureOptions,
 ) {
   const map = renderer.getMap()
-  const context = Object.assign(document.createElement('canvas'), { width: widthPx, height: heightPx }).getContext('2d')
+  const canvas = Object.assign(document.createElement('canvas'), { width: widthPx, height: heightPx })
+  // In main memory, where the encoders read it.
+  const context = canvas.getContext('2d', { willReadFrequently: true })
   if (!map || !context) throw new Error('The map is not drawn.')
   const inner = [marginPx, marginPx, widthPx - 2 * marginPx, heightPx - 2 * marginPx] as const
   const stage = stageFor(container, inner[2], inner[3])
@@ -102,7 +107,7 @@ async function drawPicture(
     const [width, height] = [Math.floor(stage.width * stage.scale), Math.floor(stage.height * stage.scale)]
     for (const layer of [map.getCanvas(), overlays])
       if (layer) context.drawImage(layer, marginPx, marginPx, width, height)
-    return context.canvas
+    return canvas
   } finally {
     if (renderer.getMap() === map) leaveStage()
   }
