@@ -357,7 +357,7 @@ describe('pictures', () => {
 
   test('a refusal and a failure write nothing, and leave the dialog and the view as they were', async () => {
     await toast().waitFor({ state: 'detached' })
-    await map.jumpTo([0, 0], 0.8)
+    await map.jumpTo([0, 0], -0.5)
     const bounds = await map.bounds()
     writeFileSync(inDir('kept.png'), 'older')
     await exports.open('IMG')

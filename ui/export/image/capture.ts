@@ -2,6 +2,7 @@
 import { getFontEmbedCSS, toSvg } from 'html-to-image'
 import type { MapLibreMap } from 'maplibre-gl'
 import type { PlotFormat } from '@/core/r/protocol'
+import { useSpatialStore } from '@/map/model/spatial-store'
 import type { Renderer } from '../exported-map'
 
 export type CaptureOptions = { widthPx: number; heightPx: number; dpi: number; format: PlotFormat; marginPx: number }
@@ -32,22 +33,19 @@ function stageFor({ clientWidth, clientHeight }: HTMLElement, widthPx: number, h
 /** Lays the container out for the picture. On screen it keeps its place, and shows what it did. Returns the undoing. */
 function enterStage(container: HTMLElement, map: MapLibreMap, { width, height, scale }: Stage): () => void {
   const { cssText } = container.style
-  const camera = { center: map.getCenter(), zoom: map.getZoom() }
   const ownRatio = map._overridePixelRatio
   const shown = container.getBoundingClientRect()
   const [x, y] = [(width - shown.width) / 2, (height - shown.height) / 2]
 
   const box = { width: `${width}px`, height: `${height}px`, margin: `${-y}px ${-x}px` }
   Object.assign(container.style, { ...box, flex: 'none', clipPath: `inset(${y}px ${x}px)` })
-  // The renderer would zoom in rather than show anything beyond the poles.
-  map.setTransformConstrain((center, zoom) => ({ center, zoom }))
   map.setPixelRatio(scale)
 
   return () => {
     container.style.cssText = cssText
     // A ratio that was set would no longer follow the screen's.
     map._overridePixelRatio = ownRatio
-    map.resize().setTransformConstrain(null).jumpTo(camera)
+    map.resize()
   }
 }
 
@@ -94,9 +92,10 @@ async function drawPicture(
 
   const leaveStage = enterStage(container, map, stage)
   try {
-    await untilDrawn(map, renderer)
-    // Only now: a database layer's legend follows its features.
-    const overlays = await drawOverlays(container, map, stage)
+    const { layers } = useSpatialStore.getState()
+    const [early] = await Promise.all([drawOverlays(container, map, stage), untilDrawn(map, renderer)])
+    // A database layer's legend follows the features that it has fetched meanwhile.
+    const overlays = layers === useSpatialStore.getState().layers ? early : await drawOverlays(container, map, stage)
     context.fillStyle = '#ffffff'
     context.fillRect(0, 0, widthPx, heightPx)
     context.rect(...inner)
