@@ -1,6 +1,6 @@
 import { proxyFetch } from '@/core/proxy-fetch'
 import { elements, isText, member } from '@/core/records'
-import { LOCAL_PROVIDER_MAP } from './providers'
+import { LOCAL_PROVIDER_MAP, withoutFinalSlash } from './providers'
 
 /** `error` says why the list is empty. */
 export type LocalModelList = { models: string[]; error?: string }
@@ -12,8 +12,6 @@ const LISTINGS = {
 
 export const isConnectionError = (text: string) =>
   /Failed to fetch|NetworkError|ERR_CONNECTION_REFUSED|fetch failed|ECONNREFUSED/.test(text)
-
-const withoutFinalSlash = (url: string) => url.replace(/\/$/, '')
 
 const get = (url: string, key: string) =>
   proxyFetch(url, { method: 'GET', headers: key ? { Authorization: `Bearer ${key}` } : {} })

@@ -130,6 +130,35 @@ export const PROVIDER_MODELS: Readonly<Record<string, readonly string[]>> = {
   ...Object.fromEntries(LOCAL_PROVIDERS.map(({ id }) => [id, []])),
 }
 
+export const PROVIDER_LABELS: Readonly<Record<string, string>> = Object.fromEntries([
+  ...CLOUD_PROVIDERS.map(({ id, label }) => [id, label]),
+  ...LOCAL_PROVIDERS.map(({ id, label }) => [id, `${label} (Local)`]),
+])
+
+/** The context windows of the cloud models, in tokens. */
+export const CONTEXT_SIZES: Readonly<Record<string, number>> = {
+  'claude-opus-4-6': 1_000_000,
+  'claude-sonnet-4-6': 200_000,
+  'claude-haiku-4-5-20251001': 200_000,
+  'claude-3-5-sonnet-latest': 200_000,
+  'claude-3-5-haiku-latest': 200_000,
+  'gpt-4.1': 1_000_000,
+  'gpt-4o': 128_000,
+  'gpt-4o-mini': 128_000,
+  o1: 200_000,
+  o3: 200_000,
+  'o3-mini': 200_000,
+  'gemini-2.5-pro': 1_000_000,
+  'gemini-2.0-flash': 1_000_000,
+  'gemini-2.0-flash-lite': 1_000_000,
+  'gemini-1.5-pro': 1_000_000,
+  'gemini-1.5-flash': 1_000_000,
+}
+
+export const isLocalProvider = (provider: string) => LOCAL_PROVIDER_MAP.has(provider)
+
+export const withoutFinalSlash = (url: string) => url.replace(/\/$/, '')
+
 export function localBaseUrl(provider: string, keys: Keys): string {
   const row = LOCAL_PROVIDER_MAP.get(provider)
   return row ? keys[row.urlKeyId]?.trim() || row.defaultUrl : ''
@@ -141,3 +170,20 @@ export function localApiKey(provider: string, keys: Keys): string {
 }
 
 export const localCtxKeyId = (provider: string) => `${provider}_ctx`
+
+const DECIMAL = /^\+?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
+
+/** The context window that the user has set for a local server. */
+export function localCtxOverride(provider: string, keys: Keys): number | null {
+  const text = keys[localCtxKeyId(provider)]?.trim() ?? ''
+  const size = DECIMAL.test(text) ? Number(text) : 0
+  return size > 0 && size < Infinity ? Math.floor(size) : null
+}
+
+export const getContextSize = (model: string) => CONTEXT_SIZES[model] ?? 128_000
+
+/** For a local server the user's word counts first, then what the server has reported. */
+export function resolveContextSize(provider: string, model: string, keys: Keys, detected?: number | null): number {
+  if (!isLocalProvider(provider)) return getContextSize(model)
+  return localCtxOverride(provider, keys) ?? (detected && detected > 0 ? detected : getContextSize(model))
+}
