@@ -1,28 +1,11 @@
-import type { StreamHandlers, StreamRequest } from '@shell/bridge/contract'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { proxyFetch } from '@/core/proxy-fetch'
+import { type Answer, byteByByte, stubProxy } from '../../tests/support/proxy'
 import { fetchLocalContextSize, fetchLocalModels } from './local-models'
 
-type Answer = (handlers: StreamHandlers) => void
+const reply = (body: unknown, status = 200) => byteByByte(JSON.stringify(body), status)
 
-/** A body that arrives byte by byte, so that every character outside ASCII is split. */
-const reply =
-  (body: unknown, status = 200): Answer =>
-  ({ onMeta, onChunk, onDone }) => {
-    onMeta({ ok: status === 200, status, statusText: '' })
-    for (const byte of new TextEncoder().encode(JSON.stringify(body))) onChunk(Uint8Array.of(byte))
-    onDone()
-  }
-
-function serve(answers: Record<string, Answer>) {
-  const abort = vi.fn()
-  const stream = vi.fn(({ url }: StreamRequest, handlers: StreamHandlers) => {
-    queueMicrotask(() => (answers[url] ?? reply({}, 404))(handlers))
-    return abort
-  })
-  vi.stubGlobal('desktopBridge', { ai: { stream } })
-  return { abort, stream }
-}
+const serve = (answers: Record<string, Answer>) => stubProxy(({ url }) => answers[url] ?? reply({}, 404))
 
 const refused: Answer = ({ onError }) => onError('fetch failed: connect ECONNREFUSED')
 

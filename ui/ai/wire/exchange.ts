@@ -1,0 +1,111 @@
+/** What the four protocols share: the tool, the request, and the reading of a reply. */
+import { type ProxyResponse, proxyFetch } from '@/core/proxy-fetch'
+import { isText, member } from '@/core/records'
+import type { ChatMessage } from '../store'
+
+export type ToolCall = { id: string; code: string }
+
+/** One send, as a protocol sees it. */
+export type Exchange = {
+  model: string
+  systemPrompt: string
+  messages: Pick<ChatMessage, 'role' | 'content'>[]
+  signal?: AbortSignal
+  /** Present when the model is offered the tool. Gives the text that goes back to it. */
+  runTool?: (call: ToolCall) => Promise<string>
+  /** The reply so far, over all passes. */
+  reply: () => string
+  /** Takes a piece of the reply; whatever is no text is passed over. */
+  say: (piece: unknown) => void
+  countTokens: (used: number) => void
+}
+
+export const EXECUTE_R_TOOL = {
+  name: 'execute_r_code',
+  description:
+    "Execute R code in the user's live R session. Use this to inspect data, run calculations, create visualizations, " +
+    'or perform any R operations. The output (including print/cat output and errors) will be returned to you.',
+  parameters: {
+    type: 'object',
+    properties: { code: { type: 'string', description: 'The R code to execute' } },
+    required: ['code'],
+  },
+}
+
+export const FUNCTION_TOOLS = [{ type: 'function', function: EXECUTE_R_TOOL }]
+
+export const withSystemMessage = ({ systemPrompt, messages }: Exchange): object[] => [
+  { role: 'system', content: systemPrompt },
+  ...messages,
+]
+
+export function textAt(value: unknown, ...path: string[]): string {
+  const found = member(value, ...path)
+  return isText(found) ? found : ''
+}
+
+export function numberAt(value: unknown, ...path: string[]): number | undefined {
+  const found = member(value, ...path)
+  return typeof found === 'number' ? found : undefined
+}
+
+export function parsedOrNothing(json: string): unknown {
+  try {
+    return JSON.parse(json)
+  } catch {
+    return undefined
+  }
+}
+
+export type Endpoint = {
+  url: string
+  headers?: Record<string, string>
+  /** What to say about an error status. */
+  refusal: (response: ProxyResponse) => string | Promise<string>
+}
+
+export const statusOf = ({ status }: ProxyResponse) => `HTTP ${status}`
+
+export const messageOrStatusOf = async (response: ProxyResponse) =>
+  textAt(await response.json(), 'error', 'message') || statusOf(response)
+
+export async function post({ url, headers, refusal }: Endpoint, body: object, signal?: AbortSignal) {
+  const response = await proxyFetch(url, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...headers },
+    body: JSON.stringify(body),
+    signal,
+  })
+  if (!response.ok) throw new Error(await refusal(response))
+  return response
+}
+
+/** A service that fails after it has sent its status can only say so in the body. */
+export function unlessFailed(document: unknown): unknown {
+  const error = member(document, 'error')
+  if (!error) return document
+  throw new Error(isText(error) ? error : textAt(error, 'message') || JSON.stringify(error))
+}
+
+async function* linesOf(response: ProxyResponse): AsyncGenerator<string> {
+  const reader = response.body.getReader()
+  const decoder = new TextDecoder()
+  let carried = ''
+  for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
+    const lines = (carried + decoder.decode(chunk.value, { stream: true })).split('\n')
+    carried = lines.pop() ?? ''
+    yield* lines
+  }
+  yield carried + decoder.decode()
+}
+
+/**
+ * The JSON documents of a streamed body, one to each line that begins with `prefix`. An event-stream parser would join
+ * neighbouring "data:" lines, and drop a last one that no blank line follows.
+ */
+export async function* documentsOf(response: ProxyResponse, prefix: 'data:' | ''): AsyncGenerator<unknown> {
+  for await (const line of linesOf(response)) {
+    const document = line.startsWith(prefix) ? parsedOrNothing(line.slice(prefix.length).trim()) : undefined
+    if (document !== undefined) yield unlessFailed(document)
+  }
+}
