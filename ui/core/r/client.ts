@@ -36,11 +36,16 @@ export class RClient extends RTransport {
   sessionReset() {
     return this.post('/session/reset', {}, HOUR)
   }
-  async execute(code: string) {
+  /** `signal` withdraws code that still waits for its turn; what R has begun goes on. */
+  async execute(code: string, signal?: AbortSignal) {
     const { setExecuting } = useSessionStore.getState()
+    const evaluate = () => {
+      signal?.throwIfAborted()
+      return this.post<{ output: string }>('/r/execute', { code }, HOUR)
+    }
     if (++this.unanswered === 1) setExecuting(true)
     try {
-      return await withPowerBlock(() => this.inOrder(() => this.post<{ output: string }>('/r/execute', { code }, HOUR)))
+      return await withPowerBlock(() => this.inOrder(evaluate))
     } finally {
       setExecuting(--this.unanswered > 0)
       for (const listener of this.evaluationListeners) listener(code)
