@@ -1,5 +1,4 @@
 import { Fragment, lazy, type ReactElement, Suspense, useSyncExternalStore } from 'react'
-import { AiChatPanel } from '@/ai/AiChatPanel'
 import { useAiStore } from '@/ai/store'
 import { cn } from '@/core/components/cn'
 import { Spinner } from '@/core/components/Spinner'
@@ -21,6 +20,10 @@ import {
 
 // The map's renderer is large, and many sessions never open it.
 const SpatialEditor = lazy(async () => ({ default: (await import('@/map/SpatialEditor')).SpatialEditor }))
+// So are the assistant's Markdown libraries.
+const AiChatPanel = lazy(async () => ({ default: (await import('@/ai/panel/AiChatPanel')).AiChatPanel }))
+
+const onDemand = (panel: ReactElement) => <Suspense fallback={<Spinner className="m-auto" />}>{panel}</Suspense>
 
 type SidePanel = { id: SidePanelId; name: string; content: ReactElement }
 
@@ -28,16 +31,8 @@ type SidePanel = { id: SidePanelId; name: string; content: ReactElement }
 const HELP = <HelpPanel />
 const PANEL_META: readonly SidePanel[] = [
   { id: 'plot', name: 'plots', content: <PlottingPanel /> },
-  {
-    id: 'spatial',
-    name: 'spatial editor',
-    content: (
-      <Suspense fallback={<Spinner className="m-auto" />}>
-        <SpatialEditor />
-      </Suspense>
-    ),
-  },
-  { id: 'ai', name: 'AI assistant', content: <AiChatPanel /> },
+  { id: 'spatial', name: 'spatial editor', content: onDemand(<SpatialEditor />) },
+  { id: 'ai', name: 'AI assistant', content: onDemand(<AiChatPanel />) },
 ]
 
 function onWindowResize(listener: () => void) {
