@@ -1,5 +1,6 @@
 /** Changing the project. The code tabs change first: R may keep us waiting, and the user may type meanwhile. */
 
+import { stopSend } from '@/ai/send'
 import { withDirtySuppressed } from '@/core/dirty-suppression'
 import { rClient } from '@/core/r/client'
 import { GLOBAL_ENV } from '@/core/r/code'
@@ -42,6 +43,8 @@ export function loadProjectFromPath(path: string): Promise<boolean> {
       consoleError(`Failed to open project: ${errorText(failure)}`),
     )
     if (!bundle || !(await keepCodeTabs())) return false
+    // Autopilot would go on with the next project's objects of the same names.
+    stopSend()
 
     // Opened again, a bundle has just been given the open tabs, after it was read.
     const isReopened = path === useProjectStore.getState().path
@@ -92,6 +95,7 @@ async function loadEnvironment(file: string): Promise<boolean> {
 export function newProject(): Promise<boolean> {
   return inProjectTurn(async () => {
     if (!(await keepCodeTabs())) return false
+    stopSend()
     useProjectStore.getState().setCurrent(SCRATCH_PROJECT_NAME, null)
     await withDirtySuppressed(async () => {
       if (!(await loadSession())) resetToBlankScratch()
