@@ -187,6 +187,13 @@ The assistant is a chat panel for help with R. It can explain code, suggest code
 
 Open it with the **AI Assistant** button in the toolbar.
 
+# Choosing a model
+
+1. In **Settings**, under **AI Assistant**, choose a provider: a cloud service, which needs your key, or a model server
+that you run yourself.
+2. Pick the model with the button at the top of the panel. The gauge beside it shows how much of the model's context
+window the conversation takes.
+
 # What to ask
 
 Ask in your own words, as you would ask a colleague:
@@ -202,11 +209,35 @@ Ask in your own words, as you would ask a colleague:
 - "How do I join this table to my district polygons?"
 - "Which coordinate system should I measure areas in?"
 
+# What is sent to the provider
+
+With every message the provider gets:
+
+- The **conversation** so far.
+- The name, class and size of **each of your objects**, with a table's columns and a vector's first values.
+- The last 25 entries of the **console**.
+- The **first five rows** of every table that your message names.
+- In autopilot, what the model's code **prints**.
+
+Keys stored in Settings are masked in what comes from your session. Other secrets are not, nor is anything you type into
+a message. With a model server on your own machine, Tervik sends none of this anywhere else.
+
+# Autopilot
+
+With **Autopilot** on, the model runs R code in your session without asking, and reads the result. Every run stands in
+the console.
+
+- Its code can do **whatever yours can**: change or delete objects and files, read your data and reach the network.
+There is no undo, so save your project first.
+- **Stop** ends the reply, and no further code runs. Code that is already running goes on until you interrupt it in the
+console.
+- Starting or opening a project stops the reply too. Autopilot is off whenever Tervik starts.
+
 # Tips
 
-- Give **context**: name your objects and columns, and paste the whole error.
+- Type {[} to pick one of your objects by name, as in {[roads]}.
 - Read suggested code before you run it, and copy what works into your **script**.
-- The chat lasts until you clear it or close Tervik.`,
+- The chat lasts until you press **New** or close Tervik.`,
 
   toolbox: `
 The toolbox holds ready-made tools for tables, vector layers and rasters. Each is a short form: choose your data, fill in
