@@ -1,11 +1,10 @@
-import { PlaceholderDialog } from '@/core/components/Placeholder'
+import { lazy, Suspense } from 'react'
+
+const ChartBuilder = lazy(() => import('./chart/ChartBuilder'))
 
 type ChartBuilderDialogProps = { open: boolean; onOpenChange(open: boolean): void }
 
+/** Every opening starts a new chart. */
 export function ChartBuilderDialog({ open, onOpenChange }: ChartBuilderDialogProps) {
-  return (
-    <PlaceholderDialog open={open} onClose={() => onOpenChange(false)} title="Chart Builder">
-      It will build ggplot2 code from the variables you pick.
-    </PlaceholderDialog>
-  )
+  return <Suspense>{open && <ChartBuilder onClose={() => onOpenChange(false)} />}</Suspense>
 }

@@ -1,5 +1,5 @@
 import './controls.css'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { HexColorPicker } from 'react-colorful'
 import { Field, Input } from '../components/fields'
 import type { Bound } from './bind'
@@ -8,8 +8,15 @@ import { useUnfolded } from './use-unfolded'
 
 const isColorSoFar = (text: string) => /^#[0-9a-f]{0,6}$/i.test(text)
 
+type ColorFieldProps = Bound<string> & {
+  id?: string
+  label: string
+  /** At the right end of the row. */
+  children?: ReactNode
+}
+
 /** A swatch that unfolds a picker, and the colour as text. Every keystroke is reported, so "#1a" can be the value. */
-export function ColorField({ id, label, value, onChange }: Bound<string> & { id?: string; label: string }) {
+export function ColorField({ id, label, value, onChange, children }: ColorFieldProps) {
   const [isPicking, togglePicker] = useUnfolded('picker', id)
   // Swatch and picker stay at the last complete colour meanwhile.
   const [color, setColor] = useState('#000000')
@@ -35,6 +42,7 @@ export function ColorField({ id, label, value, onChange }: Bound<string> & { id?
             onChange={({ target }) => isColorSoFar(target.value) && onChange(target.value)}
           />
         </span>
+        {children}
       </Field>
       {isPicking && <HexColorPicker className="color-picker mb-1 ml-31" color={color} onChange={onChange} />}
     </>

@@ -171,6 +171,14 @@ console and the picture appears.
 The newest plot is shown first. The **arrows** in the panel's header step back through the earlier ones, and forward
 again.
 
+# Building a chart
+
+1. Press **Create chart** in the panel's header and choose a dataset.
+2. Drag variables onto **X Axis**, **Y Axis**, **Colour** and the other slots. A click puts one into the next free slot.
+3. Choose the kind of each layer; a star marks those that suit your variables. **Add Layer** stacks up to four.
+4. Set titles under **Labels** and the look under **Theme**. A theme of another package needs that package installed.
+5. **Run & Add to Plots** draws the chart and leaves its {ggplot2} code in the console; **Copy** takes it to a script.
+
 # Exporting
 
 - Choose **PNG** or **JPG** for slides and web pages.
