@@ -101,7 +101,19 @@ test('identify after an evaluation', async () => {
   )
   await map.add('wells')
   await map.jumpTo([5, 48], 11)
-  const identify = () => timeOf(() => map.identify([5, 48]), 1)
+  let clicks = 0
+  async function identify() {
+    // Another point each time: the popup keeps the rows it has read.
+    const { x, y } = await map.point([4.96 + (clicks % 4) / 50, 47.98 + Math.floor(clicks++ / 4) / 50])
+    const time = await timeOf(async () => {
+      await app.page.mouse.click(x, y)
+      // Looks at every frame; a locator looks ever more rarely.
+      await app.page.waitForFunction(() => document.querySelector('[aria-label=Identify] dl > div') !== null)
+    }, 1)
+    await app.page.keyboard.press('Escape')
+    await map.drawn()
+    return time
+  }
   await identify()
   const times = { before: [] as number[], after: [] as number[] }
   for (let run = 0; run < 5; run++) {

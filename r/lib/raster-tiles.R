@@ -46,7 +46,10 @@
   options <- c(options, "-r", resampling, "-of", "GTiff", "-co", "COMPRESS=NONE")
   suppressWarnings(sf::gdal_utils(utility, file, window, options))
   # Looking up the window's CRS would take longer than reading its cells.
-  values <- attr(sf::gdal_read(window, options = "GEOREF_SOURCES=NONE"), "data")
+  read <- sf::gdal_read(window, options = "GEOREF_SOURCES=NONE")
+  values <- attr(read, "data")
+  # With a second holder the cells would be copied.
+  attr(read, "data") <- NULL
   attributes(values) <- list(dim = c(.TERVIK_TILE_SIZE^2, length(values) / .TERVIK_TILE_SIZE^2))
   values
 }

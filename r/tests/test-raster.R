@@ -119,6 +119,13 @@ test_that("categories keep their colours and their values", {
   expect_equal(server$value("terra::unique(.tervik_env$raster_layers$codes$warped[[1]])[[1]]"), c(10, 20, 30))
 })
 
+test_that("a file that names no CRS is drawn in the one that terra guesses", {
+  server$run("unnamed <- tempfile(fileext = '.tif')
+    terra::writeRaster(terra::rast(matrix(9, 4, 4), extent = terra::ext(0, 45, 0, 45)), unnamed)
+    guessed <- terra::rast(unnamed)")
+  expect_equal(tile(register("guessed", "guessed"))[128, 128, 4], 255)
+})
+
 test_that("rasters of the whole globe fill the map", {
   for (west in c(-180, 0)) {
     server$run(sprintf("world <- terra::rast(xmin = %d, xmax = %d, ymin = -90, ymax = 90, crs = 'EPSG:4326', vals = 1)", west, west + 360))
