@@ -5,6 +5,26 @@ import { GUIDE_TEXT } from './text'
 
 const pages = TERVIK_PANELS.map(({ id }) => parseGuide(GUIDE_TEXT[id]))
 
+test('paragraphs, headings and both kinds of list are read with their marks', () => {
+  const plain = (text: string) => ({ style: 'plain', text })
+  const markup = '\nPress **Run**\n*once*.\n\n# Keys\n\n- {x * y}\n- two\nlines\n\n1. first\n2. second\n'
+  expect(parseGuide(markup)).toEqual([
+    {
+      type: 'paragraph',
+      spans: [
+        plain('Press '),
+        { style: 'bold', text: 'Run' },
+        plain(' '),
+        { style: 'emphasis', text: 'once' },
+        plain('.'),
+      ],
+    },
+    { type: 'heading', text: 'Keys' },
+    { type: 'bullets', items: [[{ style: 'code', text: 'x * y' }], [plain('two lines')]] },
+    { type: 'steps', items: [[plain('first')], [plain('second')]] },
+  ])
+})
+
 test('every page opens with two paragraphs and goes on in sections', () => {
   for (const page of pages)
     expect(page.slice(0, 3).map(({ type }) => type)).toEqual(['paragraph', 'paragraph', 'heading'])
