@@ -42,7 +42,8 @@ const FILES = {
   'latin1.csv': Buffer.from('Élan,n\nÉté,1\n', 'latin1'),
   'utf16.csv': Buffer.from('\ufeffHöhe,Ort\n1.5,Zürich\n', 'utf16le'),
   'cp1252.csv': Buffer.from('Élan,n\n\x80 5,1\n\x81,2\n\x93c\x94,3\n', 'latin1'),
-  'dates.csv': 'iso,us\n2020-02-01,01/02/2020\n,\n',
+  'codes.csv': 'zip,month,sex\n10001,10,F\n02134,2,F\n,NA,\n',
+  'dates.csv': 'iso,us,packed\n2020-02-01,01/02/2020,20200201\n,,\n',
 }
 
 let app: App
@@ -120,6 +121,11 @@ describe('the script', () => {
     ['late.xlsx', {}, 'identical(x$late[1200], 2000.5)'],
     ['late.ods', {}, 'identical(x$late[1200], 2000.5)'],
     ['2020 trees.csv', { edits: { zip: { type: 'character' } } }, 'identical(x$zip, c("02134", "10001"))'],
+    [
+      'codes.csv',
+      { edits: { zip: { type: 'factor' }, month: { type: 'factor' }, sex: { type: 'factor' } } },
+      'identical(x, data.frame(zip = factor(c("10001", "02134", NA)), month = factor(c(10, 2, NA)), sex = factor(c("F", "F", NA))))',
+    ],
     ['dates.csv', { edits: { iso: { type: 'Date' } } }, 'identical(x$iso, as.Date(c("2020-02-01", NA)))'],
   ])('reads %s with %j', async ([file, choices, claim], { skip }) => {
     skip(
@@ -161,8 +167,9 @@ describe('the script', () => {
     expect(await app.r(`${code.replace(/.*/, 'x <- data.frame(f = factor(c(30, 10)))')}\ncat(x$f)`)).toBe('30 10')
   })
 
-  test('a date that does not begin with its year stops the script', async () => {
+  test('a date that R would misread stops the script', async () => {
     await expect(load('dates.csv', { edits: { us: { type: 'Date' } } })).rejects.toThrow(/^R failed: .*01\/02\/2020/)
+    await expect(load('dates.csv', { edits: { packed: { type: 'Date' } } })).rejects.toThrow(/^R failed: .*20200201/)
   })
 })
 

@@ -34,6 +34,13 @@ function reprojection(x: string, format: LoadFormat, crs: string): string[] {
   return []
 }
 
+/** Read as a number first, "02134" would lose its zero, and "20200102" would be taken for a count of days. */
+const MADE_FROM_TEXT: readonly ColumnType[] = ['character', 'factor', 'Date']
+
+/** For numbers that were read as text: `as.factor` would put "10" before "2", and make a level of the empty cells. */
+const factorInValueOrder = (text: string) =>
+  `factor(${text}, levels = unique(${text}[order(type.convert(${text}, as.is = TRUE))]), exclude = c(NA, ""))`
+
 export function buildLoadCode({ varName, filePath, format, options, columns, newColumns }: LoadRequest): string {
   const x = rName(varName)
   const column = (name: string) => `${x}$${rName(name)}`
@@ -42,16 +49,19 @@ export function buildLoadCode({ varName, filePath, format, options, columns, new
   const excluded = columns.filter(({ include }) => !include).map(({ name }) => rStr(name))
   const kept = columns.filter(({ include }) => include)
   const cast = kept.filter(({ isGeometry, type, originalType }) => !isGeometry && type !== originalType)
-  // Read as a number first, "02134" would have lost its zero.
-  const textColumns = cast.filter(({ type }) => type === 'character').map(({ name }) => name)
+  const isReadAsText = ({ type, originalType }: LoadColumn) =>
+    FORMATS[format].kind === 'tabular' && originalType !== 'character' && MADE_FROM_TEXT.includes(type)
+  const textColumns = cast.filter(isReadAsText).map(({ name }) => name)
+  const converted = (each: LoadColumn) =>
+    isReadAsText(each) && each.type === 'factor'
+      ? factorInValueOrder(column(each.name))
+      : conversion(column(each.name), { type: each.originalType }, each.type)
 
   return [
     `${x} <- ${FORMATS[format].read(rStr(filePath.replaceAll('\\', '/')), options, textColumns)}`,
     ...reprojection(x, format, options.crsOverride.trim()),
     ...(excluded.length > 0 ? [`${x} <- ${x}[, !names(${x}) %in% c(${excluded.join(', ')}), drop = FALSE]`] : []),
-    ...cast.map(({ name, type, originalType }) => {
-      return `${column(name)} <- ${conversion(column(name), { type: originalType }, type)}`
-    }),
+    ...cast.map((each) => `${column(each.name)} <- ${converted(each)}`),
     ...kept
       .filter(({ formula }) => formula.trim())
       .map(({ name, formula }) => `${column(name)} <- ${computed(formula)}`),

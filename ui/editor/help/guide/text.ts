@@ -294,7 +294,7 @@ Open it with the **Load Data** button in the toolbar, or with **Load file…** o
 delimiter, the encoding, the rows to skip, the sheet or the layer, and press **Refresh Columns**. Then you can:
 
 - Leave a column out, with the eye before its name.
-- Give it another type. Choose **character** for codes such as 02134, which would lose their zero as numbers.
+- Give it another type. Choose **character** or **factor** for codes such as 02134: as numbers they lose their zero.
 - Replace its values by a formula, or add a column: {log(height)}.
 
 # Tips
