@@ -129,13 +129,20 @@ test('a GeoTIFF is read in place, without header or tab', async () => {
   expect(await tabTitles(app)).toEqual(tabs)
 })
 
-test('an answer that names a local file is refused', async () => {
-  const path = join(scratchFolder({ 'private.geojson': POINT }), 'private.geojson')
-  const { address } = await standIn(() => ({ body: path }))
-  await fillManual(address, 'GEOJSON', 'stolen')
+test.each([
+  [
+    'the name of a local file',
+    'GEOJSON',
+    () => join(scratchFolder({ 'a.geojson': POINT }), 'a.geojson'),
+    'Cannot open',
+  ],
+  ['an archive', 'CSV', () => zipOf({ 'a.csv': 'n\n1\n' }), 'not plain text'],
+])('%s in place of %s is refused', async (_, format, body, message) => {
+  const { address } = await standIn(async () => ({ body: await body() }))
+  await fillManual(address, format, 'unwanted')
   await button('Load').click()
-  expect(await alert()).toContain('Cannot open')
-  expect(await app.r('cat(exists("stolen"))')).toBe('FALSE')
+  expect(await alert()).toContain(message)
+  expect(await app.r('cat(exists("unwanted"))')).toBe('FALSE')
 })
 
 test("after a refusal the header's value is nowhere: not in the console, a recording or a project", async () => {
