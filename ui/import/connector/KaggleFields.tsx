@@ -2,8 +2,9 @@ import { useMemo } from 'react'
 import { Checkbox, ErrorLine, Field, Input } from '@/core/components/fields'
 import { Spinner } from '@/core/components/Spinner'
 import { VirtualList } from '@/core/components/VirtualList'
+import { formatBytes } from '@/core/format-bytes'
 import { checkFile } from './browse'
-import { formatBytes, isLoadableExtension } from './kaggle'
+import { isLoadableExtension } from './kaggle'
 import { useConnectorStore } from './store'
 
 const ROW_REM = 1.5

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { runR } from '../../../tests/support/r'
 import { toRVarName } from '../var-name'
-import { buildKaggleCode, fileVarName, formatBytes } from './kaggle'
+import { buildKaggleCode, fileVarName } from './kaggle'
 import { buildDynamicCode } from './live-code'
 import { buildManualCode, type ManualRequest } from './manual-code'
 import { SOURCES, sourcesByCategory } from './sources/catalogue'
@@ -159,17 +159,10 @@ test.each<[Partial<ManualRequest>, string | RegExp]>([
   expect(buildManualCode({ ...REQUEST, ...fields }, { masked: true })).toMatch(expected)
 })
 
-test('names and sizes', () => {
+test('variable names', () => {
   const names = ['train.csv', '2019 data.csv', '_a__b_', '...', 'U.S. Population'].map(toRVarName)
   expect(names).toEqual(['train', 'data_2019_data', 'a_b', 'data', 'U_S'])
   expect(fileVarName('data/train.csv', 'titanic')).toBe('titanic_data_train')
-  expect([0, 1023, 1024, 2 ** 20, 5 * 2 ** 30].map(formatBytes)).toEqual([
-    '',
-    '1023 B',
-    '1.0 KB',
-    '1.0 MB',
-    '5120.0 MB',
-  ])
 })
 
 test('sources are found by label, description or category', () => {

@@ -38,12 +38,6 @@ export const isLoadableExtension = (fileName: string) => READERS.has(getExt(file
 
 export const fileVarName = (fileName: string, prefix: string) => (prefix && `${prefix}_`) + toRVarName(fileName)
 
-export function formatBytes(bytes = 0): string {
-  if (bytes === 0) return ''
-  if (bytes < 1024) return `${bytes} B`
-  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`
-}
-
 function readerForFile(fileName: string, varName: string): string {
   const read = READERS.get(getExt(fileName))
   return read ? `${rName(varName)} <- ${read(`file.path(tmp_dir, ${rStr(fileName)})`)}` : ''

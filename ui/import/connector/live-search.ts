@@ -1,8 +1,10 @@
 /** The catalogues that are searched on the web. They send no cross-origin headers, so the shell asks them. */
+
+import { formatBytes } from '@/core/format-bytes'
 import { type ProxyResponse, proxyFetch } from '@/core/proxy-fetch'
 import { elements, isText, member } from '@/core/records'
 import { hideSecrets, type Keys } from '@/core/secrets'
-import { formatBytes, KAGGLE_API, KAGGLE_KEYS_MISSING, type KaggleCategory } from './kaggle'
+import { KAGGLE_API, KAGGLE_KEYS_MISSING, type KaggleCategory } from './kaggle'
 import type { DataSource, DynamicType } from './sources/definition'
 
 export type DynamicResult = {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EnvironmentListing, EnvironmentObject } from '@/core/r/protocol'
-import { collectAllEnvNames, environmentRows, formatSize, fullPath, type View } from './model'
+import { collectAllEnvNames, environmentRows, fullPath, type View } from './model'
 
 function object(name: string, cls = 'numeric', children?: EnvironmentObject[]): EnvironmentObject {
   const kind = { isEnvironment: cls === 'environment', isList: cls === 'list' }
@@ -31,14 +31,6 @@ function unfolded(listing: EnvironmentListing) {
     for (const { key } of folded) flipped.add(key)
   }
 }
-
-test.each([
-  [0, ''],
-  [1023, '1023 B'],
-  [1024, '1.0 KB'],
-  [1024 ** 2, '1.0 MB'],
-  [5 * 1024 ** 3, '5120.0 MB'],
-])('%d bytes read "%s"', (bytes, text) => expect(formatSize(bytes)).toBe(text))
 
 test('every row has the path that reaches its object and no other', () => {
   const elements = [object('b'), object('[[2]]'), object('b'), object('.2x', 'environment', [object('if')])]

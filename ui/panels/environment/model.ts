@@ -35,15 +35,6 @@ export type View = {
   flipped: ReadonlySet<string>
 }
 
-const KB = 1024
-const MB = KB * KB
-
-export function formatSize(bytes: number): string {
-  if (bytes === 0) return ''
-  if (bytes < KB) return `${bytes} B`
-  return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`
-}
-
 export const fullPath = ({ accessPath, envName }: PlacedObject) => qualifiedPath(accessPath, envName)
 
 function bound(object: EnvironmentObject, envName: string): PlacedObject {

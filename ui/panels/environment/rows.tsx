@@ -1,7 +1,8 @@
 import { Database, Link } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
+import { formatBytes } from '@/core/format-bytes'
 import { LineTag, ROW_HEIGHT, TreeLine } from '../Tree'
-import { type EnvironmentRow, formatSize, type GroupRow, type ObjectRow } from './model'
+import type { EnvironmentRow, GroupRow, ObjectRow } from './model'
 
 const PREVIEW_HEIGHT = 1.25
 /** The chevron and the gap after it. */
@@ -44,7 +45,7 @@ export const EnvironmentItem = memo(function EnvironmentItem({ row }: { row: Obj
         <span title={cls} className="min-w-0 flex-1 truncate pl-1 text-right text-muted">
           {cls}
         </span>
-        {size > 0 && <LineTag className="min-w-13 text-right">{formatSize(size)}</LineTag>}
+        {size > 0 && <LineTag className="min-w-13 text-right">{formatBytes(size)}</LineTag>}
       </TreeLine>
       {preview && (
         <div
