@@ -1,19 +1,12 @@
-import { useState } from 'react'
-import { Input } from '@/core/components/fields'
+import { NumberInput } from '@/core/controls/NumberField'
 
-/** A whole number of 0 or more. What is typed stays until the field is left, so that it can be emptied. */
-export function CountInput({ value, onChange }: { value: number; onChange(count: number): void }) {
-  const [typed, setTyped] = useState<string | null>(null)
-  return (
-    <Input
-      type="number"
-      min={0}
-      value={typed ?? value}
-      onBlur={() => setTyped(null)}
-      onChange={({ target }) => {
-        setTyped(target.value)
-        onChange(Math.max(0, Number.parseInt(target.value, 10) || 0))
-      }}
-    />
-  )
+/** Generated code writes a count as an R integer. */
+const LARGEST = 2 ** 31 - 1
+
+type CountInputProps = { value: number; min?: number; className?: string; onChange(count: number): void }
+
+/** A box for a whole number of at least `min`, which is also what an empty box means. */
+export function CountInput({ min = 0, onChange, ...props }: CountInputProps) {
+  const report = (typed: number) => onChange(Math.min(Math.max(Math.floor(typed), min), LARGEST))
+  return <NumberInput min={min} onChange={report} {...props} />
 }

@@ -2,7 +2,7 @@ import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '@/core/components/Button'
 import { Field, Input } from '@/core/components/fields'
-import { CountInput } from './CountInput'
+import { CountInput } from '../CountInput'
 import { FilterRow } from './FilterRow'
 import { newFilter, type OpsFor, pointFields, withPoint } from './filter-edits'
 import { PointRow } from './PointRow'
@@ -70,7 +70,12 @@ export function QueryBuilder({ fields, query, onChange, opsFor, fetchDistinct, f
           <Plus className="size-3.5" /> Add filter
         </Button>
         <Field label="Row limit" className="[&>:first-child]:w-auto">
-          <CountInput value={query.limit} onChange={(limit) => onChange({ ...query, limit })} />
+          <CountInput
+            min={1}
+            className="w-28"
+            value={query.limit}
+            onChange={(limit) => onChange({ ...query, limit })}
+          />
         </Field>
       </div>
     </div>

@@ -1,6 +1,6 @@
 import { Field, SegmentedControl, Select } from '@/core/components/fields'
 import { Note } from '@/core/controls/Section'
-import { CountInput } from './CountInput'
+import { CountInput } from '../CountInput'
 import type { RasterAsset } from './contract'
 import type { ImportForm } from './import-plan'
 
@@ -39,7 +39,12 @@ export function RasterAssetPanel({ assets, form, onChange }: RasterAssetPanelPro
               </Select>
             </Field>
             <Field stacked label="Max items">
-              <CountInput value={form.assetItems} onChange={(assetItems) => onChange({ assetItems })} />
+              <CountInput
+                min={1}
+                className="w-28"
+                value={form.assetItems}
+                onChange={(assetItems) => onChange({ assetItems })}
+              />
             </Field>
           </div>
           <Note>
