@@ -18,12 +18,17 @@ type ColumnListProps = Pick<FormProps, 'change'> & {
   newColumns: readonly AddedColumn[]
 }
 
+/** In a low window the list appears below the edge, and the preview would seem to have done nothing. */
+function reveal(list: HTMLElement | null): void {
+  list?.scrollIntoView({ block: 'nearest' })
+}
+
 export function ColumnList({ columns, newColumns, change }: ColumnListProps) {
   const words = [...columns.map(({ name }) => name), ...R_FUNCTIONS]
   const add = () =>
     change({ newColumns: [...newColumns, { id: crypto.randomUUID(), name: '', type: 'character', formula: '' }] })
   return (
-    <div className="flex flex-col">
+    <div ref={reveal} className="flex scroll-mb-3 flex-col">
       <Heading>Detected columns</Heading>
       {/* Survey files have columns by the thousand. */}
       <div
