@@ -1,13 +1,16 @@
 /** A query in the two languages of CKAN's DataStore: exact matches as JSON, everything else as SQL. */
 import { type ConnectorQuery, completeFilters, type FilterOp } from '../web/query'
 import { sqlIdent, sqlText } from './literals'
+import { repeatedFieldIssue } from './narrowing'
 import { buildWhere, POSTGRES } from './where'
 
 export const FILTER_CAPABLE_OPS: FilterOp[] = ['is', 'eq', 'isAnyOf', 'on']
 
-/** As an exact match, "on" finds only its day's midnight; that is left to the portals without SQL. */
+/** Exact matches find only the midnight of a day, and hold one filter for each field; SQL does better. */
 export function queryNeedsSql(query: ConnectorQuery, hasSql = false): boolean {
-  return completeFilters(query).some(({ op }) => !FILTER_CAPABLE_OPS.includes(op) || (op === 'on' && hasSql))
+  const filters = completeFilters(query)
+  if (hasSql && (filters.some(({ op }) => op === 'on') || repeatedFieldIssue(filters))) return true
+  return filters.some(({ op }) => !FILTER_CAPABLE_OPS.includes(op))
 }
 
 export function buildFiltersJson(query: ConnectorQuery): string | undefined {

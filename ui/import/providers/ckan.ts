@@ -1,9 +1,10 @@
 import type { ApiProvider, LevelSelection, ResourceMetadata } from '../web/contract'
-import { defaultOpsFor } from '../web/query'
+import { completeFilters, defaultOpsFor } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
 import * as api from './ckan-api'
 import { buildCkanResourceDownloadCode, buildCkanSearchCode, buildCkanSqlCode } from './ckan-code'
 import { buildFiltersJson, buildSelectSql, FILTER_CAPABLE_OPS, queryNeedsSql } from './ckan-query'
+import { repeatedFieldIssue } from './narrowing'
 
 const SPATIAL_FORMATS = ['GEOJSON', 'KML', 'GPKG', 'GML', 'SHP', 'ZIP', 'SHAPEFILE']
 
@@ -74,6 +75,9 @@ export const ckanProvider: ApiProvider = {
     ])
     return { ...table, spatial: false, queryable: true, caps: { sql } }
   },
+
+  validateQuery: ({ resource = '' }, query, { baseUrl }) =>
+    api.knownToHaveSql(baseUrl, resource) ? undefined : repeatedFieldIssue(completeFilters(query)),
 
   preview({ resource = '' }, query, { baseUrl }) {
     return queryNeedsSql(query, api.knownToHaveSql(baseUrl, resource))

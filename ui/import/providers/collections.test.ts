@@ -129,6 +129,10 @@ test.each([
     [filter('a', 'dateBetween', '2020-01-01', '2020-03-01'), filter('b', 'after', '2020-02-01')],
     '2020-02-01T00:00:00Z/2020-03-01T23:59:59.999Z',
   ],
+  [
+    [filter('a', 'on', '2020-02-01'), filter('a', 'dateBetween', '2020-01-01', '2020-03-01')],
+    '2020-02-01T00:00:00Z/2020-02-01T23:59:59.999Z',
+  ],
 ])('time filters become an interval of whole days: %#', (filters, interval) => {
   expect(timeInterval(queryOf(...filters))).toBe(interval)
 })

@@ -12,6 +12,7 @@ import {
   type SelectOption,
 } from '../web/query'
 import { fetchJson } from './http'
+import { daySpan, emptySpanIssue, repeatedFieldIssue } from './narrowing'
 import { objectAt, objectsAt, textAt } from './replies'
 
 export const BY_COLLECTION: Pick<ApiProvider, 'cascade' | 'opsFor'> = {
@@ -65,13 +66,12 @@ export const itemRows = (page: unknown): PreviewRow[] =>
 export const equalities = (query: ConnectorQuery): ConnectorFilter[] =>
   completeFilters(query).filter(({ op }) => op === 'is' || op === 'eq')
 
-/** All time filters as one interval of whole days; a later filter replaces the ends that it sets. */
+export const itemsIssue = (query: ConnectorQuery): string | undefined =>
+  repeatedFieldIssue(equalities(query)) ?? emptySpanIssue(query)
+
+/** All time filters as one interval of whole days. */
 export function timeInterval(query: ConnectorQuery): string | undefined {
-  const filters = completeFilters(query).filter(({ kind }) => kind === 'timestamp')
-  const from = filters.findLast(({ op }) => op !== 'before')
-  const to = filters.findLast(({ op }) => op !== 'after')
-  if (!from && !to) return undefined
-  const start = from ? `${from.value}T00:00:00Z` : '..'
-  const end = to ? `${to.op === 'dateBetween' ? to.value2 : to.value}T23:59:59.999Z` : '..'
-  return `${start}/${end}`
+  const { first, last } = daySpan(query)
+  if (!first && !last) return undefined
+  return `${first ? `${first}T00:00:00Z` : '..'}/${last ? `${last}T23:59:59.999Z` : '..'}`
 }

@@ -6,6 +6,7 @@ import { type ConnectorQuery, completeFilters } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
 import { fetchJson, type Params, withParams } from './http'
 import { DEFINITIONS, MAP_UNITS, ROUTES, type Route } from './macrostrat-routes'
+import { repeatedFieldIssue } from './narrowing'
 import { columnValues, objectsAt, textAt } from './replies'
 
 const defsCache = new Map<string, string[]>()
@@ -72,7 +73,9 @@ function macrostratQueryIssue(sel: LevelSelection, query: ConnectorQuery): strin
   }
   const ranged = rangedField(query)
   const issue = route.path === MAP_UNITS ? mapUnitsIssue(query) : undefined
-  return issue ?? (ranged && `Use '=' for ${ranged} — Macrostrat takes a range only for age.`)
+  if (issue) return issue
+  if (ranged) return `Use '=' for ${ranged} — Macrostrat takes a range only for age.`
+  return repeatedFieldIssue(completeFilters(query))
 }
 
 export const macrostratProvider: ApiProvider = {
@@ -99,8 +102,7 @@ export const macrostratProvider: ApiProvider = {
   },
 
   async preview(sel, query, { baseUrl }) {
-    const url = dataUrl(baseUrl, routeFor(sel), query, 'json')
-    return macrostratQueryIssue(sel, query) ? [] : (await getData(url)).slice(0, query.limit)
+    return (await getData(dataUrl(baseUrl, routeFor(sel), query, 'json'))).slice(0, query.limit)
   },
 
   buildCode(sel, query, varName, { baseUrl }) {

@@ -8,6 +8,7 @@ import {
   fieldsOfItem,
   getJson,
   itemRows,
+  itemsIssue,
   listCollections,
   queryables,
   timeInterval,
@@ -43,11 +44,6 @@ async function findsTheImpossible(collection: string, field?: ResourceField): Pr
   return objectsAt(await getJson(url, SERVICE).catch(() => null), 'features').length > 0
 }
 
-function queryIssue(sel: LevelSelection, query: ConnectorQuery, ctx: ProviderContext): string | undefined {
-  if (!ignoresFilters.get(collectionUrl(sel, ctx)) || completeFilters(query).length === 0) return undefined
-  return 'This server ignores filters and would send every feature. Remove them, and filter in R after the import.'
-}
-
 export const ogcapiProvider: ApiProvider = {
   id: 'ogcapi',
   label: 'OGC API – Features',
@@ -71,10 +67,12 @@ export const ogcapiProvider: ApiProvider = {
     return { fields, total: numberAt(counted, 'numberMatched'), spatial: true, queryable: true }
   },
 
-  validateQuery: queryIssue,
+  validateQuery(sel, query, ctx) {
+    if (!ignoresFilters.get(collectionUrl(sel, ctx)) || completeFilters(query).length === 0) return itemsIssue(query)
+    return 'This server ignores filters and would send every feature. Remove them, and filter in R after the import.'
+  },
 
   async preview(sel, query, ctx) {
-    if (queryIssue(sel, query, ctx)) return []
     return itemRows(await getJson(itemsUrl(collectionUrl(sel, ctx), itemsParams(query)), SERVICE))
   },
 

@@ -4,6 +4,7 @@ import type { ApiProvider } from '../web/contract'
 import { type ConnectorQuery, completeFilters, defaultOpsFor, type SelectOption } from '../web/query'
 import { BUILTIN_SERVERS, ECB, EUROSTAT } from './addresses'
 import { fetchJson, fetchText, hostOf, type Params, withParams } from './http'
+import { daySpan, emptySpanIssue } from './narrowing'
 import { readerCall } from './r-lines'
 import { objectsAt, textAt } from './replies'
 import { type Dimension, dimsOf, flatten, isTimeDim, seriesOf } from './sdmx-message'
@@ -47,13 +48,8 @@ function seriesUrl(flow: string, query: ConnectorQuery): string {
 }
 
 function periods(query: ConnectorQuery): Params {
-  let [startPeriod, endPeriod] = ['', '']
-  for (const { op, value, value2 = '' } of completeFilters(query)) {
-    if (op === 'on' || op === 'after' || op === 'dateBetween') startPeriod = value
-    if (op === 'on' || op === 'before') endPeriod = value
-    if (op === 'dateBetween') endPeriod = value2
-  }
-  return { startPeriod, endPeriod }
+  const { first, last } = daySpan(query)
+  return { startPeriod: first, endPeriod: last }
 }
 
 function dataflowsOf(text: string): SelectOption[] {
@@ -79,6 +75,7 @@ export const sdmxProvider: ApiProvider = {
   builtinServers: BUILTIN_SERVERS.sdmx,
   cascade: [{ key: 'dataflow', label: 'Dataflow', placeholder: 'Select a dataflow' }],
   opsFor: (kind) => (kind === 'timestamp' ? defaultOpsFor(kind) : ['is', 'isAnyOf']),
+  validateQuery: (_sel, query) => emptySpanIssue(query),
 
   async listLevel(_level, _sel, { baseUrl }) {
     const text = await fetchText(`${baseUrl}/dataflow/${agencyFor(baseUrl)}`, SERVICE)

@@ -8,6 +8,7 @@ import {
   equalities,
   fieldsOfItem,
   itemRows,
+  itemsIssue,
   listCollections,
   queryables,
   timeInterval,
@@ -55,6 +56,7 @@ export const stacProvider: ApiProvider = {
     'STAC catalogs (satellite/EO imagery). Pick a collection; search items by time/property; import COG assets as rasters, or item footprints as sf.',
   builtinServers: BUILTIN_SERVERS.stac,
   ...BY_COLLECTION,
+  validateQuery: (_sel, query) => itemsIssue(query),
 
   listLevel: (_level, _sel, { baseUrl }) => listCollections(`${baseUrl}/collections`, 'STAC API'),
 

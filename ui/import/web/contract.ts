@@ -95,7 +95,7 @@ export type ApiProvider = {
   getMetadata(sel: LevelSelection, ctx: ProviderContext): Promise<ResourceMetadata>
   opsFor(kind: FieldKind, caps?: ResourceMetadata['caps']): FilterOp[]
   distinctValues?(sel: LevelSelection, field: string, ctx: ProviderContext): Promise<string[]>
-  /** Why the query can't be run; a text blocks the import. */
+  /** Why the query can't be run; a text blocks the preview and the import. */
   validateQuery?(sel: LevelSelection, query: ConnectorQuery, ctx: ProviderContext): string | undefined
   preview(sel: LevelSelection, query: ConnectorQuery, ctx: ProviderContext): Promise<PreviewRow[]>
   probeCapacity?(sel: LevelSelection, query: ConnectorQuery, ctx: ProviderContext): Promise<CapacityProbe>

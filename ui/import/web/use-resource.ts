@@ -16,7 +16,8 @@ export function useResource(provider: ApiProvider, ctx: ProviderContext) {
   const change = (changes: Partial<ImportForm>) => setForm((form) => ({ ...form, ...changes }))
 
   function runPreview(sel: LevelSelection, query: ConnectorQuery) {
-    void preview.run(() => provider.preview(sel, { ...query, limit: PREVIEW_LIMIT }, ctx))
+    const isRefused = provider.validateQuery?.(sel, query, ctx) !== undefined
+    void preview.run(async () => (isRefused ? [] : provider.preview(sel, { ...query, limit: PREVIEW_LIMIT }, ctx)))
   }
 
   function clear() {
