@@ -118,6 +118,17 @@ const CASES: Case[] = [
     holds: 'identical(x$n, 1:50 * 10L), x$who == odd',
   },
   {
+    name: 'truth values and times stand without quotes',
+    service: 'OData',
+    start: portals.serveOData,
+    filters: [
+      ['odd', 'is', 'true'],
+      ['seen', 'is', '2024-01-04T00:00:00Z'],
+    ],
+    preview: ['n', '10'],
+    holds: 'identical(x$n, 10L), x$odd',
+  },
+  {
     name: 'codes stay codes, a key keeps its dots and "on" is one day',
     service: 'SDMX',
     start: portals.serveSdmx,

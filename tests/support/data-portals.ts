@@ -154,11 +154,19 @@ export function serveOData(): Promise<StandIn> {
     if (path !== '/Sightings') return undefined
     const found = where(rows, params.get('$filter'), {
       [`who eq ${ODD_SQL} and n le 500`]: (row) => isOdd(row) && row.n <= 500,
+      'odd eq true and seen eq 2024-01-04T00:00:00Z': (row) => isOdd(row) && row.seen === '2024-01-04T00:00:00',
     })
     const page = found.slice(count(params, '$skip', 0)).slice(0, Math.min(count(params, '$top', 20), 20))
     return {
       ...(params.has('$count') && { '@odata.count': found.length }),
-      value: page.map((row) => ({ '@odata.id': row.n, ...row, home: { zip: 1 }, ...(row.n > 1180 && { note: 'x' }) })),
+      value: page.map((row) => ({
+        '@odata.id': row.n,
+        ...row,
+        odd: isOdd(row),
+        seen: `${row.seen}Z`,
+        home: { zip: 1 },
+        ...(row.n > 1180 && { note: 'x' }),
+      })),
       ...(page.length === 20 && { '@odata.nextLink': 'Sightings?$skiptoken=20' }),
     }
   })

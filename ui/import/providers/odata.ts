@@ -1,13 +1,13 @@
 import type { JsonObject } from '@/core/json-file'
 import { rComment, rName, rStr } from '@/core/r/code'
-import { member } from '@/core/records'
+import { isText, member } from '@/core/records'
 import { type ApiProvider, IMPORT_PAGE_SIZE } from '../web/contract'
 import { defaultOpsFor, type ResourceField } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
 import { fetchJson, formEncode, type Params } from './http'
 import { readerCall } from './r-lines'
 import { columnValues, numberAt, objectsAt, textAt } from './replies'
-import { buildWhere, ODATA } from './where'
+import { buildWhere, ODATA, ODATA_BARE_VALUES } from './where'
 
 const DISTINCT_SAMPLE = 1000
 
@@ -21,10 +21,12 @@ function getJson(url: string, params: Params): Promise<unknown> {
 
 const properties = (entity: JsonObject) => Object.entries(entity).filter(([name]) => !name.startsWith('@'))
 
+const isInstant = (value: unknown) => isText(value) && ODATA_BARE_VALUES.instant?.test(value)
+
 function inferFields(entity: JsonObject = {}): ResourceField[] {
   return properties(entity)
     .filter(([, value]) => typeof value !== 'object')
-    .map(([id, value]) => ({ id, type: typeof value }))
+    .map(([id, value]) => ({ id, type: isInstant(value) ? 'instant' : typeof value }))
 }
 
 async function countRows(url: string, filter = ''): Promise<number | undefined> {

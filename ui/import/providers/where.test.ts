@@ -23,6 +23,8 @@ test.each([
   [ODATA, filter('n', 'isAnyOf', 'a', 'b'), "(n eq 'a' or n eq 'b')"],
   [ODATA, filter('n', 'between', '1', '2'), '(n ge 1 and n le 2)'],
   [ODATA, filter('n', 'contains', "'"), "contains(n,'''')"],
+  [ODATA, filter('n', 'is', 'true'), "n eq 'true'"],
+  [ODATA, { ...filter('n', 'isAnyOf', 'true', 'true or 1'), type: 'boolean' }, "(n eq true or n eq 'true or 1')"],
 ])('where clause %#', (dialect, one, clause) => {
   expect(buildWhere(queryOf(one), dialect)).toBe(clause)
 })

@@ -7,7 +7,7 @@ export type Comparison = '=' | '<' | '<=' | '>' | '>='
 /** Except in `name`, a field is already spelled; except in `literal` and `contains`, so is a value. */
 export type Dialect = {
   name(field: string): string
-  literal(value: string, kind: FieldKind): string
+  literal(value: string, kind: FieldKind, type?: string): string
   compare(field: string, comparison: Comparison, value: string): string
   anyOf(field: string, values: string[]): string
   between(field: string, low: string, high: string): string
@@ -19,7 +19,7 @@ type Clause = (dialect: Dialect, field: string, filter: ConnectorFilter) => stri
 
 const compares =
   (comparison: Comparison): Clause =>
-  (d, field, { value, kind }) => [d.compare(field, comparison, d.literal(value, kind))]
+  (d, field, { value, kind, type }) => [d.compare(field, comparison, d.literal(value, kind, type))]
 
 /** A date means its whole day, in a column with times too. */
 function pastDay(d: Dialect, field: string, day: string, side: 'until' | 'after'): string {
@@ -40,8 +40,8 @@ const CLAUSES: Record<FilterOp, Clause> = {
   lte: compares('<='),
   gt: compares('>'),
   gte: compares('>='),
-  isAnyOf: (d, field, { values, kind }) => {
-    const literals = values.map((value) => d.literal(value, kind))
+  isAnyOf: (d, field, { values, kind, type }) => {
+    const literals = values.map((value) => d.literal(value, kind, type))
     return [d.anyOf(field, literals)]
   },
   contains: (d, field, { value }) => [d.contains(field, value)],
@@ -91,8 +91,15 @@ export const SOQL: Dialect = {
 
 const ODATA_WORDS: Record<Comparison, string> = { '=': 'eq', '<': 'lt', '<=': 'le', '>': 'gt', '>=': 'ge' }
 
+/** The types whose values OData refuses in quotes, though the query form takes them for texts. */
+export const ODATA_BARE_VALUES: Record<string, RegExp> = {
+  boolean: /^(true|false)$/,
+  instant: /^\d{4}-\d\d-\d\dT[\d:.]+(Z|[+-]\d\d:\d\d)$/,
+}
+
 export const ODATA: Dialect = {
   ...CQL,
+  literal: (value, kind, type = '') => (ODATA_BARE_VALUES[type]?.test(value) ? value : CQL.literal(value, kind)),
   compare: (field, comparison, value) => `${field} ${ODATA_WORDS[comparison]} ${value}`,
   anyOf: (field, values) => `(${values.map((value) => `${field} eq ${value}`).join(' or ')})`,
   between: (field, low, high) => `(${field} ge ${low} and ${field} le ${high})`,

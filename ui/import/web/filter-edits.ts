@@ -19,15 +19,15 @@ export const withOp = (filter: ConnectorFilter, op: FilterOp): ConnectorFilter =
   values: [],
 })
 
-export function newFilter(field: ResourceField, opsFor: OpsFor): ConnectorFilter {
-  const kind = fieldKind(field.type)
-  return { id: crypto.randomUUID(), field: field.id, kind, op: defaultOpFor(kind, opsFor), value: '', values: [] }
+export function newFilter({ id, type }: ResourceField, opsFor: OpsFor): ConnectorFilter {
+  const kind = fieldKind(type)
+  return { id: crypto.randomUUID(), field: id, type, kind, op: defaultOpFor(kind, opsFor), value: '', values: [] }
 }
 
-export function withField(filter: ConnectorFilter, field: ResourceField, opsFor: OpsFor): ConnectorFilter {
-  const kind = fieldKind(field.type)
+export function withField(filter: ConnectorFilter, { id, type }: ResourceField, opsFor: OpsFor): ConnectorFilter {
+  const kind = fieldKind(type)
   const keepsOp = kind === filter.kind && opsFor(kind).includes(filter.op)
-  return withOp({ ...filter, field: field.id, kind }, keepsOp ? filter.op : defaultOpFor(kind, opsFor))
+  return withOp({ ...filter, field: id, type, kind }, keepsOp ? filter.op : defaultOpFor(kind, opsFor))
 }
 
 const LAT_FIELD = /^(lat|latitude)$/i

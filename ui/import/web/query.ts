@@ -28,6 +28,8 @@ export type FilterOp = keyof typeof OP_LABELS
 export type ConnectorFilter = {
   id: string
   field: string
+  /** The field's own `type`, for a protocol that spells some values of one kind differently. */
+  type?: string
   kind: FieldKind
   op: FilterOp
   /** As typed: numbers stay text, dates are "YYYY-MM-DD". The lower bound of a range. */
