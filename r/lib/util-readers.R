@@ -85,11 +85,6 @@
   }
 }
 
-# Data frames as jsonlite makes them, whose columns may be nested or missing.
-.reader_bind_tables <- function(pages) {
-  if (length(pages) == 0L) data.frame() else jsonlite::rbind_pages(pages)
-}
-
 # GDAL gets a page's own text: writing parsed features back takes many times as long as reading them.
 .reader_read_features <- function(text, driver = "GeoJSON") {
   file <- tempfile(fileext = ".json")

@@ -1,9 +1,10 @@
-import { rComment, rName, rStr } from '@/core/r/code'
+import { rStr } from '@/core/r/code'
 import type { ApiProvider } from '../web/contract'
 import { type ConnectorFilter, type ConnectorQuery, completeFilters, defaultOpsFor, type FilterOp } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
 import { datasetUrl, getTable, infoUrl, listDatasets, variablesOf } from './erddap-api'
 import { HttpError } from './http'
+import { importScript } from './r-lines'
 import { columnValues } from './replies'
 
 const COMPARISONS: Partial<Record<FilterOp, string>> = { lt: '<', lte: '<=', gt: '>', gte: '>=' }
@@ -61,10 +62,10 @@ export const erddapProvider: ApiProvider = {
 
   buildCode({ dataset }, query, varName, { baseUrl }) {
     const url = `${datasetUrl(baseUrl, 'tabledap', dataset)}.csvp?${erddapQuery(query)}`
-    return [
-      rComment(`ERDDAP tabledap — ${baseUrl}`),
-      '# .csvp puts units in the header so read.csv gets clean column names.',
-      `${rName(varName)} <- read.csv(${rStr(url)})`,
-    ].join('\n')
+    return importScript({
+      comments: [`ERDDAP tabledap — ${baseUrl}`, '.csvp puts units in the header so read.csv gets clean column names.'],
+      varName,
+      value: `read.csv(${rStr(url)})`,
+    })
   },
 }

@@ -1,4 +1,4 @@
-import { rComment, rName, rStr } from '@/core/r/code'
+import { rStr } from '@/core/r/code'
 import {
   type ApiProvider,
   IMPORT_PAGE_SIZE,
@@ -11,7 +11,7 @@ import { BUILTIN_SERVERS } from './addresses'
 import { ask, askOnce, listServices } from './arcgis-api'
 import type { Params } from './http'
 import { probePageSize } from './page-probe'
-import { readerCall } from './r-lines'
+import { importScript, readerCall } from './r-lines'
 import { columnValues, numberAt, objectAt, objectsAt, textAt } from './replies'
 import { ARCGIS, buildWhere } from './where'
 
@@ -115,8 +115,13 @@ export const esriProvider: ApiProvider = {
       `where       = ${rStr(buildEsriWhere(query))}`,
       'out_fields  = "*"',
       `max_records = ${query.limit}L`,
-      `page_size   = ${Math.max(1, Math.min(pageSize, query.limit))}L`,
+      `page_size   = ${Math.min(pageSize, query.limit)}L`,
     )
-    return `library(sf)\n\n${rComment(`Esri ArcGIS Feature query — ${ctx.baseUrl}`)}\n${rName(varName)} <- ${call}`
+    return importScript({
+      packages: ['sf'],
+      comments: [`Esri ArcGIS Feature query — ${ctx.baseUrl}`],
+      varName,
+      value: call,
+    })
   },
 }

@@ -1,11 +1,10 @@
 /** What the providers share that export a raster of an area in place of answering a query. */
-import { rComment, rName } from '@/core/r/code'
 import type { Bbox } from '@/core/r/protocol'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import type { ApiProvider, DownloadOptions, ImageExportInfo, ResourceMetadata } from '../web/contract'
 import { DEFAULT_IMAGE_CHOICE, DEFAULT_MAX_TILES } from '../web/image-export'
 import { exportView } from '../web/view-box'
-import type { Argument } from './r-lines'
+import { type Argument, importScript } from './r-lines'
 
 /** The longest edge of one request, as the readers cap it. */
 export const CHUNK_PX = 2048
@@ -35,7 +34,7 @@ export function exportMetadata({ note, imageExport, comments, call }: Exportable
     const view = useSpatialStore.getState().viewBbox
     const { bbox = view && exportView(view, imageExport.extent4326), maxTiles = 0, ...rest } = options
     const assigned = call({ ...rest, bbox, maxTiles: maxTiles > DEFAULT_MAX_TILES ? maxTiles : undefined })
-    return ['library(terra)', '', ...comments.map(rComment), `${rName(varName)} <- ${assigned}`].join('\n')
+    return importScript({ packages: ['terra'], comments, varName, value: assigned })
   }
   return { fields: [], spatial: true, queryable: false, rasterResult: true, note, imageExport, downloadCode }
 }
@@ -53,14 +52,4 @@ export function boxArgument(name: string, bbox: Bbox | null, whole?: string): Ar
 export function asBox(...[west, south, east, north]: (number | undefined)[]): Bbox | undefined {
   const box: Bbox = [west ?? Number.NaN, south ?? Number.NaN, east ?? Number.NaN, north ?? Number.NaN]
   return box.every(Number.isFinite) ? box : undefined
-}
-
-/** Reads each address once for the life of the window. A failure is not kept. */
-export function remembered<Value>(read: (url: string) => Promise<Value>): (url: string) => Promise<Value> {
-  const known = new Map<string, Value>()
-  return async (url) => {
-    const value = known.get(url) ?? (await read(url))
-    known.set(url, value)
-    return value
-  }
 }

@@ -42,3 +42,13 @@ export function withParams(base: string, params: Params): string {
 }
 
 export const hostOf = (baseUrl: string): string => baseUrl.replace(/^https?:\/\//i, '').replace(/\/.*/s, '')
+
+/** Reads each address once for the life of the window. A failure is not kept. */
+export function remembered<Value>(read: (url: string) => Promise<Value>): (url: string) => Promise<Value> {
+  const known = new Map<string, Value>()
+  return async (url) => {
+    const value = known.get(url) ?? (await read(url))
+    known.set(url, value)
+    return value
+  }
+}

@@ -1,15 +1,14 @@
 import type { JsonObject } from '@/core/json-file'
-import { rComment, rName, rStr } from '@/core/r/code'
+import { rStr } from '@/core/r/code'
 import { member } from '@/core/records'
 import type { ApiProvider, LevelSelection } from '../web/contract'
 import { type ConnectorQuery, completeFilters } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
-import { fetchJson, type Params, withParams } from './http'
+import { fetchJson, type Params, remembered, withParams } from './http'
 import { DEFINITIONS, MAP_UNITS, ROUTES, type Route } from './macrostrat-routes'
 import { repeatedFieldIssue } from './narrowing'
+import { importScript } from './r-lines'
 import { columnValues, objectsAt, textAt } from './replies'
-
-const defsCache = new Map<string, string[]>()
 
 async function getData(url: string): Promise<JsonObject[]> {
   const reply = await fetchJson(url, 'Macrostrat')
@@ -17,16 +16,7 @@ async function getData(url: string): Promise<JsonObject[]> {
   return objectsAt(reply, 'success', 'data')
 }
 
-async function defValues(baseUrl: string, route: string, attribute: string): Promise<string[]> {
-  const key = [baseUrl, route, attribute].join('::')
-  const values =
-    defsCache.get(key) ??
-    columnValues(await getData(`${baseUrl}/defs/${route}?all`), attribute)
-      .filter(Boolean)
-      .sort()
-  defsCache.set(key, values)
-  return values
-}
+const getDefinitions = remembered(getData)
 
 const findRoute = ({ dataset }: LevelSelection) => ROUTES.find(({ path }) => path === dataset)
 
@@ -98,7 +88,11 @@ export const macrostratProvider: ApiProvider = {
   async distinctValues(_sel, field, { baseUrl }) {
     if (field === 'scale') return ['small', 'medium', 'large']
     const definition = DEFINITIONS[field]
-    return definition ? defValues(baseUrl, ...definition) : []
+    if (!definition) return []
+    const [route, attribute] = definition
+    return columnValues(await getDefinitions(`${baseUrl}/defs/${route}?all`), attribute)
+      .filter(Boolean)
+      .sort()
   },
 
   async preview(sel, query, { baseUrl }) {
@@ -107,9 +101,11 @@ export const macrostratProvider: ApiProvider = {
 
   buildCode(sel, query, varName, { baseUrl }) {
     const route = routeFor(sel)
-    return `library(sf)
-
-${rComment(`Macrostrat — ${route.label} (data CC-BY 4.0)`)}
-${rName(varName)} <- sf::st_read(${rStr(dataUrl(baseUrl, route, query, 'geojson_bare'))}, quiet = TRUE)`
+    return importScript({
+      packages: ['sf'],
+      comments: [`Macrostrat — ${route.label} (data CC-BY 4.0)`],
+      varName,
+      value: `sf::st_read(${rStr(dataUrl(baseUrl, route, query, 'geojson_bare'))}, quiet = TRUE)`,
+    })
   },
 }

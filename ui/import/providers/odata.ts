@@ -1,11 +1,11 @@
 import type { JsonObject } from '@/core/json-file'
-import { rComment, rName, rStr } from '@/core/r/code'
+import { rStr } from '@/core/r/code'
 import { isText, member } from '@/core/records'
 import { type ApiProvider, IMPORT_PAGE_SIZE } from '../web/contract'
 import { defaultOpsFor, type ResourceField } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
 import { fetchJson, formEncode, type Params } from './http'
-import { readerCall } from './r-lines'
+import { importScript, readerCall } from './r-lines'
 import { columnValues, numberAt, objectsAt, textAt } from './replies'
 import { buildWhere, ODATA, ODATA_BARE_VALUES } from './where'
 
@@ -91,8 +91,8 @@ export const odataProvider: ApiProvider = {
       `base_url    = ${rStr(`${baseUrl}/${entitySet}`)}`,
       filter && `filter      = ${rStr(filter)}`,
       `max_records = ${query.limit}L`,
-      `page_size   = ${Math.max(1, Math.min(pageSize, query.limit))}L`,
+      `page_size   = ${Math.min(pageSize, query.limit)}L`,
     )
-    return `${rComment(`OData v4 — ${baseUrl}`)}\n${rName(varName)} <- ${call}`
+    return importScript({ comments: [`OData v4 — ${baseUrl}`], varName, value: call })
   },
 }

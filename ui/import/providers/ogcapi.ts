@@ -1,4 +1,4 @@
-import { rComment, rName, rStr } from '@/core/r/code'
+import { rStr } from '@/core/r/code'
 import type { ApiProvider, LevelSelection, ProviderContext } from '../web/contract'
 import { type ConnectorQuery, completeFilters, type ResourceField } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
@@ -14,7 +14,7 @@ import {
   timeInterval,
 } from './collections'
 import { type Params, withParams } from './http'
-import { readerCall } from './r-lines'
+import { importScript, readerCall } from './r-lines'
 import { numberAt, objectsAt } from './replies'
 
 const SERVICE = 'OGC API'
@@ -82,6 +82,6 @@ export const ogcapiProvider: ApiProvider = {
       `items_url = ${rStr(itemsUrl(collectionUrl(sel, ctx), itemsParams(query)))}`,
       `max_items = ${query.limit}L`,
     )
-    return `library(sf)\n\n${rComment(`OGC API – Features — ${ctx.baseUrl}`)}\n${rName(varName)} <- ${call}`
+    return importScript({ packages: ['sf'], comments: [`OGC API – Features — ${ctx.baseUrl}`], varName, value: call })
   },
 }

@@ -1,4 +1,5 @@
 /** Generated code whose lines depend on the query: an empty or absent line is left out. */
+import { rComment, rName } from '@/core/r/code'
 
 type Line = string | undefined
 
@@ -21,3 +22,11 @@ export const queryArguments = (...inputs: Line[]): string => argumentLines('    
 /** A call with one argument to a line. */
 export const readerCall = (reader: string, ...inputs: Argument[]): string =>
   `${reader}(\n${argumentLines('  ', inputs)}\n)`
+
+type Script = { packages?: string[]; comments: string[]; varName: string; value: string }
+
+/** The packages, what it is about, and one assignment. */
+export function importScript({ packages = [], comments, varName, value }: Script): string {
+  const libraries = packages.map((name) => `library(${name})`).join('; ')
+  return codeLines(libraries && `${libraries}\n`, ...comments.map(rComment), `${rName(varName)} <- ${value}`)
+}

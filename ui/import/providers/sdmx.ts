@@ -1,11 +1,11 @@
-import { rComment, rName, rStr } from '@/core/r/code'
+import { rStr } from '@/core/r/code'
 import { member } from '@/core/records'
 import type { ApiProvider } from '../web/contract'
 import { type ConnectorQuery, completeFilters, defaultOpsFor, type SelectOption } from '../web/query'
 import { BUILTIN_SERVERS, ECB, EUROSTAT } from './addresses'
 import { fetchJson, fetchText, hostOf, type Params, withParams } from './http'
 import { daySpan, emptySpanIssue } from './narrowing'
-import { readerCall } from './r-lines'
+import { importScript, readerCall } from './r-lines'
 import { objectsAt, textAt } from './replies'
 import { type Dimension, dimsOf, flatten, isTimeDim, seriesOf } from './sdmx-message'
 import { descText, elems, parseXmlLeniently } from './xml'
@@ -133,6 +133,6 @@ export const sdmxProvider: ApiProvider = {
       `url        = ${rStr(url)}`,
       query.limit < ALL_OBS ? `last_n_obs = ${query.limit}L` : '',
     )
-    return `${rComment(`SDMX (SDMX-CSV) — ${baseUrl}`)}\n${rName(varName)} <- ${call}`
+    return importScript({ comments: [`SDMX (SDMX-CSV) — ${baseUrl}`], varName, value: call })
   },
 }

@@ -1,5 +1,5 @@
 import type { JsonObject } from '@/core/json-file'
-import { rComment, rName, rStr } from '@/core/r/code'
+import { rStr } from '@/core/r/code'
 import type { ApiProvider, LevelSelection, ProviderContext, RasterAsset } from '../web/contract'
 import { type ConnectorQuery, DEFAULT_QUERY } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
@@ -15,7 +15,7 @@ import {
 } from './collections'
 import { fetchJson } from './http'
 import { probePageSize } from './page-probe'
-import { readerCall } from './r-lines'
+import { importScript, readerCall } from './r-lines'
 import { numberAt, objectAt, objectsAt, textAt } from './replies'
 
 const PAGE_SIZE = 500
@@ -88,8 +88,12 @@ export const stacProvider: ApiProvider = {
   buildCode(sel, query, varName, { baseUrl }, { pageSize = PAGE_SIZE, rasterAsset, rasterMaxItems = 1 } = {}) {
     const code = (library: string, comment: string, reader: string, ...inputs: string[]) => {
       const where = [`search_url = ${rStr(`${baseUrl}/search`)}`, `body       = ${rStr(searchBody(sel, query))}`]
-      const head = `library(httr2); library(${library})\n\n${rComment(`${comment} — ${baseUrl}`)}`
-      return `${head}\n${rName(varName)} <- ${readerCall(reader, ...where, ...inputs)}`
+      return importScript({
+        packages: ['httr2', library],
+        comments: [`${comment} — ${baseUrl}`],
+        varName,
+        value: readerCall(reader, ...where, ...inputs),
+      })
     }
     if (rasterAsset) {
       return code(
@@ -97,7 +101,7 @@ export const stacProvider: ApiProvider = {
         `STAC raster assets ("${rasterAsset}")`,
         'tervik_read_stac_rasters',
         `asset      = ${rStr(rasterAsset)}`,
-        `max_items  = ${Math.max(1, rasterMaxItems)}L`,
+        `max_items  = ${rasterMaxItems}L`,
       )
     }
     return code(
@@ -105,7 +109,7 @@ export const stacProvider: ApiProvider = {
       'STAC item search (paginated footprints + metadata)',
       'tervik_read_stac',
       `max_items  = ${query.limit}L`,
-      `page_size  = ${Math.max(1, Math.min(pageSize, query.limit))}L`,
+      `page_size  = ${Math.min(pageSize, query.limit)}L`,
     )
   },
 }

@@ -1,9 +1,9 @@
-import { rComment, rName, rStr } from '@/core/r/code'
+import { rStr } from '@/core/r/code'
 import type { ApiProvider } from '../web/contract'
 import { type ConnectorQuery, defaultOpsFor, type ResourceField } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
 import { fetchJson, fetchText, HttpError, type Params, withParams } from './http'
-import { readerCall } from './r-lines'
+import { importScript, readerCall } from './r-lines'
 import { objectAt, objectsAt } from './replies'
 import { filterEncoding } from './wfs-filter'
 import { buildWhere, CQL } from './where'
@@ -123,6 +123,6 @@ export const wfsProvider: ApiProvider = {
       `max_features  = ${query.limit}L`,
       countDefault ? `count_default = ${countDefault}` : '',
     )
-    return `library(sf)\n\n${rComment(`WFS GetFeature (GeoJSON) — ${baseUrl}`)}\n${rName(varName)} <- ${call}`
+    return importScript({ packages: ['sf'], comments: [`WFS GetFeature (GeoJSON) — ${baseUrl}`], varName, value: call })
   },
 }

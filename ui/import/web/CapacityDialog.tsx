@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button } from '@/core/components/Button'
-import { Input } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
+import { CountInput } from '../CountInput'
 import type { CapacityChoice, CapacityProbe } from './contract'
 
 type Props = { probe: CapacityProbe; onChoose(amount: number): void; onCancel(): void }
@@ -25,8 +25,7 @@ function titleOf({ choices, reduced }: CapacityProbe): string {
 
 /** Asks how much of a large result to import. */
 export function CapacityDialog({ probe, onChoose, onCancel }: Props) {
-  const [typed, setTyped] = useState(String(probe.choices ? (probe.choices[0]?.limit ?? 1) : probe.workingPageSize))
-  const amount = Math.max(1, Math.floor(Number(typed)) || 1)
+  const [amount, setAmount] = useState(probe.choices?.[0]?.limit ?? probe.workingPageSize)
   return (
     <Modal
       title={titleOf(probe)}
@@ -57,14 +56,7 @@ export function CapacityDialog({ probe, onChoose, onCancel }: Props) {
         ))}
       </div>
       <div className="flex gap-2">
-        <Input
-          type="number"
-          min={1}
-          aria-label="Custom amount"
-          className="w-28 flex-none tabular-nums"
-          value={typed}
-          onChange={({ target }) => setTyped(target.value)}
-        />
+        <CountInput min={1} aria-label="Custom amount" className="w-28 flex-none" value={amount} onChange={setAmount} />
         <Button type="submit" size="sm" className="flex-1">
           Import {amount.toLocaleString()} {probe.unit ?? 'rows'}
         </Button>

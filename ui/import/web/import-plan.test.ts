@@ -37,9 +37,9 @@ test('only more than a page of expected rows is large', () => {
 })
 
 test.each([
-  [10.7, 10, 10],
-  [9000, 9000, 250],
-])('an amount of %d imports %d rows in pages of %d', (amount, rows, page) => {
+  [10, 10],
+  [9000, 250],
+])('an amount of %d rows comes in pages of %d', (rows, page) => {
   const probe = { requestedPageSize: 1000, workingPageSize: 250, reduced: true, prompt: true }
-  expect(amountCode(planOf({}), probe, amount).run).toContain(`max_records = ${rows}L,\n  page_size   = ${page}L`)
+  expect(amountCode(planOf({}), probe, rows).run).toContain(`max_records = ${rows}L,\n  page_size   = ${page}L`)
 })

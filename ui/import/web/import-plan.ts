@@ -72,8 +72,7 @@ export function importCode(plan: ImportPlan): ImportCode {
 }
 
 /** The code for the amount chosen in the capacity dialog. */
-export function amountCode(plan: ImportPlan, probe: CapacityProbe, amount: number): ImportCode {
-  const limit = Math.max(1, Math.floor(amount))
+export function amountCode(plan: ImportPlan, probe: CapacityProbe, limit: number): ImportCode {
   return queryCode(plan, { ...plan.query, limit }, { pageSize: Math.min(limit, probe.workingPageSize) })
 }
 
