@@ -96,10 +96,10 @@ test('WCS: a map view over a coverage whose axes are y and x lands where the map
 })
 
 test.each([
-  ['in one chunk', 0, '1024', '1 server request'],
-  ['in several, from one world to the east', 360, '2100', '2 server requests'],
-])('WMS: red counties stay red on clear ground, %s', async (_, turn, size, requests) => {
-  const { url } = await serveCounties()
+  ['in one chunk', 0, '1024', '1 server request', [255, 0, 0]],
+  ['in several, from one world to the east', 360, '2100', '2 server requests', [200, 120, 40]],
+])('WMS: the counties keep their colour on clear ground, %s', async (_, turn, size, requests, color) => {
+  const { url } = await serveCounties({ color })
   await map.open()
   await map.jumpTo([-78 + turn, 35.3], 6)
   await browse('OGC WMS', url, { Layer: 'Counties' })
@@ -108,9 +108,9 @@ test.each([
   await apis.load('picture')
   const cells = `at <- function(...) unlist(terra::extract(picture, cbind(...)))
     cat(names(picture), at(${WAKE}), at(${ATLANTIC})[4], any(terra::values(picture$alpha) %in% 1:254))`
-  expect(await app.r(cells)).toBe('red green blue alpha 255 0 0 255 0 TRUE')
+  expect(await app.r(cells)).toBe(`red green blue alpha ${color.join(' ')} 255 0 TRUE`)
   await map.jumpTo([-78, 35.3], 6)
-  await expect.poll(() => map.pixel(WAKE)).toEqual([255, 0, 0, 255])
+  await expect.poll(() => map.pixel(WAKE)).toEqual([...color, 255])
   expect(await map.pixel(ATLANTIC)).toEqual([0, 0, 0, 0])
 })
 

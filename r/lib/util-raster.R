@@ -81,9 +81,16 @@
   as.numeric(values[is.finite(values)])
 }
 
+# The bands that are a picture's red, green and blue, as bytes ready to be shown; NULL for any other raster.
+.tervik_raster_channels <- function(raster, sample) {
+  bands <- if (terra::has.RGB(raster)) terra::RGB(raster)[1:3]
+  if (all(bands %in% seq_len(ncol(sample))) && all(.tervik_finite(sample[, bands]) %in% 0:255)) bands
+}
+
 .tervik_raster_stats <- function(raster, sample = NULL) {
   sample <- sample %||% .tervik_raster_sample_values(raster)
   categorical <- terra::is.factor(raster)
+  channels <- .tervik_raster_channels(raster, sample)
   lapply(seq_len(ncol(sample)), function(band) {
     values <- .tervik_finite(sample[, band])
     if (length(values) == 0L) values <- 0
@@ -93,6 +100,7 @@
       index = band, name = names(raster)[band], min = min(values), max = max(values), mean = mean(values),
       sd = if (is.finite(spread)) spread else 0, q02 = tails[1L], q98 = tails[2L], categorical = categorical[band]
     )
+    if (band %in% channels) stats$channel <- match(band, channels)
     if (categorical[band]) stats$levels <- .or_else(.tervik_raster_levels(raster, band))
     stats
   })

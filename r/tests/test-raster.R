@@ -189,6 +189,16 @@ test_that("a raster across the date line is drawn on both sides, from a warp of 
   expect_equal(tile(chequered(160, 200, -20, 20, "EPSG:4326"), c(0, 0, 0))[128, c(5, 128, 252), 4], c(255, 0, 255))
 })
 
+test_that("only bytes that are marked as colours make a picture", {
+  channels <- function(code) {
+    server$run(paste("marked <-", code))
+    vapply(server$post("/raster/info", name = "marked")$bands, function(band) band$channel %||% 0, 0)
+  }
+  expect_equal(channels("terra::`RGB<-`(halves(1:2, c(NA, 4), 5:6, 7:8), value = 3:1)"), c(3, 2, 1, 0))
+  expect_equal(channels("terra::`RGB<-`(halves(1:2, 3:4, c(5, 600)), value = 1:3)"), c(0, 0, 0))
+  expect_equal(channels("halves(1:2, 3:4, 5:6)"), c(0, 0, 0))
+})
+
 test_that("statistics, stretches and histograms come from the cells", {
   server$run("two <- c(terra::rast(matrix(0:100, 1), crs = 'EPSG:3857'), terra::rast(matrix(NA_real_, 1, 101), crs = 'EPSG:3857'))")
   limits <- function(...) unlist(register("two", "two", stretch = list(...))$stretch, use.names = FALSE)

@@ -27,8 +27,14 @@ type MapOptions = {
   metadata?: Record<string, string>
 }
 
-/** sf's counties of North Carolina as the red layer "counties". `change` is R code that may alter `nc` first. */
-export function serveCounties({ change = '', ...options }: MapOptions & { change?: string } = {}): Promise<MapService> {
+type CountyOptions = MapOptions & { change?: string; color?: number[] }
+
+/** sf's counties of North Carolina as the layer "counties", red by default. `change` is R code that may alter `nc`. */
+export function serveCounties({
+  change = '',
+  color = [255, 0, 0],
+  ...options
+}: CountyOptions = {}): Promise<MapService> {
   const { epsg = 4326 } = options
   return serveMap(options, 'counties.geojson', {
     write: `nc <- sf::st_transform(sf::st_read(system.file("shape/nc.shp", package = "sf"), quiet = TRUE), ${epsg})
@@ -42,7 +48,7 @@ export function serveCounties({ change = '', ...options }: MapOptions & { change
       LAYER NAME "counties" TYPE POLYGON STATUS ON CONNECTIONTYPE OGR CONNECTION "${file}" TEMPLATE "x"
         PROJECTION "init=epsg:${epsg}" END
         METADATA "ows_title" "Counties" "gml_include_items" "all" "gml_types" "auto" "gml_featureid" "FIPS" END
-        CLASS STYLE COLOR 255 0 0 END END
+        CLASS STYLE COLOR ${color.join(' ')} END END
       END`,
   })
 }

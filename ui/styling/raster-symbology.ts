@@ -18,8 +18,13 @@ export const DEFAULT_RASTER_SYMBOLOGY: RasterSymbology = {
   nodataTransparent: true,
 }
 
+/** Any other stretch would change the colours of a picture. */
+const AS_PAINTED: RasterStretch = { ...DEFAULT_RASTER_SYMBOLOGY.stretch, type: 'custom', min: [0], max: [255] }
+
 export function defaultRasterSymbology({ bands, nbands }: Pick<RasterInfo, 'bands' | 'nbands'>): RasterSymbology {
   if (bands[0]?.categorical) return { ...DEFAULT_RASTER_SYMBOLOGY, mode: 'categorical' }
+  const colors = [1, 2, 3].flatMap((color) => bands.find(({ channel }) => channel === color)?.index ?? [])
+  if (colors.length === 3) return { ...DEFAULT_RASTER_SYMBOLOGY, mode: 'rgb', bands: colors, stretch: AS_PAINTED }
   if (nbands >= 3) return { ...DEFAULT_RASTER_SYMBOLOGY, mode: 'rgb', bands: [1, 2, 3] }
   return DEFAULT_RASTER_SYMBOLOGY
 }

@@ -179,6 +179,8 @@ export type RasterBandStats = {
   q98: number
   categorical: boolean
   levels?: RasterCategory[] | null
+  /** 1, 2 or 3 on the red, green and blue band of a picture. */
+  channel?: number
 }
 
 export type RasterStretch = {
