@@ -8,6 +8,7 @@ tervik_read_arcgis <- function(base_url, where = "1=1", max_records = 5000L, pag
   .reader_require("sf", "jsonlite", "httr2")
   pages <- list()
   offset <- 0L
+  previous <- NULL
   fetch <- function(size) {
     .arcgis_query(.reader_url(base_url, list(
       where = where, outFields = paste(out_fields, collapse = ","), f = "json", returnGeometry = "true",
@@ -22,6 +23,12 @@ tervik_read_arcgis <- function(base_url, where = "1=1", max_records = 5000L, pag
     page_size <- fetched$size
     body <- fetched$reply$body
     if (length(body[["features"]]) == 0L) break
+    # A server from before paging ignores the offset, and would fill the result with its first page.
+    if (identical(fetched$reply$text, previous)) {
+      .reader_warn_short(offset)
+      break
+    }
+    previous <- fetched$reply$text
     pages <- c(pages, list(.arcgis_read_page(fetched$reply$text, body)))
     offset <- offset + length(body[["features"]])
     # A short page is no sign of the end: the server may have a cap of its own.

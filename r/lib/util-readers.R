@@ -3,6 +3,8 @@
 
 .reader_stop <- function(...) stop(..., call. = FALSE)
 
+.reader_warn_short <- function(rows) warning("The server sent only ", rows, " rows; more may match.", call. = FALSE)
+
 .reader_require <- function(...) {
   for (package in c(...)) {
     if (!requireNamespace(package, quietly = TRUE)) .reader_stop("Package '", package, "' is required.")

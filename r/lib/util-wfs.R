@@ -11,7 +11,7 @@ tervik_read_wfs <- function(url, max_features = Inf, count_default = NULL, timeo
 
   sent <- nrow(features)
   if (sent < max_features && (isTRUE(.wfs_number_matched(text) > sent) || isTRUE(sent == count_default))) {
-    warning("The server sent only ", sent, " rows; more may match.", call. = FALSE)
+    .reader_warn_short(sent)
   }
   features
 }

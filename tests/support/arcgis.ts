@@ -112,6 +112,8 @@ export async function serveArcgis() {
     queries: [] as URLSearchParams[],
     /** Says which queries to refuse. */
     refuses: (_params: URLSearchParams): boolean => false,
+    /** As the servers from before paging do. */
+    ignoresOffset: false,
   }
   const answer = ({ pathname, searchParams }: URL): object => {
     const path = decodeURIComponent(pathname).replace('/rest/services', '')
@@ -124,6 +126,7 @@ export async function serveArcgis() {
     if (!layer) return { layers: listed.slice(0, 3), tables: listed.slice(3) }
     if (!query) return { ...describe(layer), objectIdField: 'OBJECTID', maxRecordCount: MAX_RECORDS }
     server.queries.push(searchParams)
+    if (server.ignoresOffset) searchParams.delete('resultOffset')
     return server.refuses(searchParams) ? refusal('Error performing query operation') : answerQuery(layer, searchParams)
   }
   const origin = await serve((request, response) => {

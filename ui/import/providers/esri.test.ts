@@ -48,6 +48,7 @@ test.each(LIBRARIES)(
   async (_, env) => {
     const server = await serveArcgis()
     const broken = await serveArcgis()
+    const old = Object.assign(await serveArcgis(), { ignoresOffset: true })
     server.refuses = (params) => params.get('resultOffset') === '500' && server.queries.length === 2
     broken.refuses = (params) => params.get('resultOffset') === '500'
     const code = (id: number, query = queryOf(), url = server.url) => esri.buildCode(layer(id), query, 'x', at(url))
@@ -63,6 +64,7 @@ test.each(LIBRARIES)(
         c(setNames(as.list(areas), x$NAME), same = st_crs(x) == st_crs("ESRI:102003"))`,
         roads: `${code(2)}; st_as_text(st_geometry(x))`,
         table: `${code(3)}; list(class(x), x$NAME)`,
+        old: `${code(0, queryOf(), old.url)}; nrow(x)`,
         broken: code(0, queryOf(), broken.url),
       },
       env(),
@@ -88,6 +90,7 @@ test.each(LIBRARIES)(
         'MULTILINESTRING ((0 0, 1 1))',
       ]),
       table: fine(['data.frame', 'Ann']),
+      old: { value: 500, said: ['The server sent only 500 rows; more may match.'] },
       broken: { error: 'ArcGIS query failed at offset 500 (page size 50): Error performing query operation', said: [] },
     })
     expect(broken.queries.map((params) => params.get('resultRecordCount')).join()).toBe('1000,1000,500,250,125,62,50')

@@ -4,16 +4,19 @@ import { Modal } from '@/core/components/Modal'
 import { CountInput } from '../CountInput'
 import type { CapacityChoice, CapacityProbe } from './contract'
 
-type Props = { probe: CapacityProbe; onChoose(amount: number): void; onCancel(): void }
+type Props = { probe: CapacityProbe; rowLimit: number; onChoose(amount: number): void; onCancel(): void }
 
-function defaultChoices({ workingPageSize, total }: CapacityProbe): CapacityChoice[] {
+function defaultChoices({ workingPageSize, total }: CapacityProbe, rowLimit: number): CapacityChoice[] {
   return [
     { label: 'First 10 rows', limit: 10, note: 'quick look' },
     { label: 'First chunk', limit: workingPageSize, note: `${workingPageSize.toLocaleString()} rows (one page)` },
     {
       label: 'All rows',
-      limit: total ?? workingPageSize,
-      note: total === undefined ? undefined : `${total.toLocaleString()} rows, may be slow`,
+      limit: total ?? rowLimit,
+      note:
+        total === undefined
+          ? `up to the row limit of ${rowLimit.toLocaleString()}`
+          : `${total.toLocaleString()} rows, may be slow`,
     },
   ]
 }
@@ -24,7 +27,7 @@ function titleOf({ choices, reduced }: CapacityProbe): string {
 }
 
 /** Asks how much of a large result to import. */
-export function CapacityDialog({ probe, onChoose, onCancel }: Props) {
+export function CapacityDialog({ probe, rowLimit, onChoose, onCancel }: Props) {
   const [amount, setAmount] = useState(probe.choices?.[0]?.limit ?? probe.workingPageSize)
   return (
     <Modal
@@ -43,7 +46,7 @@ export function CapacityDialog({ probe, onChoose, onCancel }: Props) {
         {probe.description ?? <Explanation {...probe} />} How much would you like to import?
       </p>
       <div className="grid gap-1">
-        {(probe.choices ?? defaultChoices(probe)).map(({ label, limit, note }) => (
+        {(probe.choices ?? defaultChoices(probe, rowLimit)).map(({ label, limit, note }) => (
           <Button
             key={label}
             variant="outline"

@@ -1,19 +1,35 @@
 import { useState } from 'react'
+import { rClient } from '@/core/r/client'
 import { GLOBAL_ENV } from '@/core/r/code'
 import { errorMessage } from '@/core/r/errors'
+import type { Bbox } from '@/core/r/protocol'
+import { consoleError } from '@/core/r/run'
 import { useSessionStore } from '@/core/stores/session'
 import { addObjectLayer } from '@/map/add-layers'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import { type ImportCode, openResult, runImport } from '../run-import'
+import { useIsOpen } from '../use-close'
 import type { CapacityProbe } from './contract'
 import { amountCode, type ImportPlan, importCode, isLarge, resultName, yieldsRaster } from './import-plan'
 import { useRequest } from './use-request'
 
+async function rasterBounds(name: string): Promise<Bbox | null> {
+  const info = await rClient.rasterInfo(name, GLOBAL_ENV)
+  if (!info.success) throw new Error(info.error)
+  return info.extent4326
+}
+
 /** The import has succeeded by now, whatever the map says. */
 async function showRaster(name: string): Promise<void> {
   try {
-    await addObjectLayer({ name, envName: GLOBAL_ENV, class: 'SpatRaster' })
-    useSpatialStore.getState().requestFitBounds()
+    const { layers, ensureOpen, fitMapToBbox } = useSpatialStore.getState()
+    // The layer of an earlier import under this name follows its variable.
+    const isShown = layers.some((layer) => layer.raster && layer.name === name && layer.envName === GLOBAL_ENV)
+    const bounds = await (isShown
+      ? rasterBounds(name)
+      : addObjectLayer({ name, envName: GLOBAL_ENV, class: 'SpatRaster' }))
+    ensureOpen()
+    if (bounds) fitMapToBbox(bounds)
   } catch (failure) {
     const text = `${name} imported, but could not be added to the map: ${errorMessage(failure)}`
     useSessionStore.getState().addConsoleEntry('info', `${text} Add it from the Spatial Editor once ready.`)
@@ -26,6 +42,7 @@ export function useLoad(onDone: () => void) {
   const [asking, setAsking] = useState<{ plan: ImportPlan; probe: CapacityProbe } | null>(null)
   const [isLoading, setLoading] = useState(false)
   const [error, setError] = useState<string | null>(null)
+  const isOpen = useIsOpen()
 
   async function run(plan: ImportPlan, code: ImportCode) {
     setLoading(true)
@@ -34,7 +51,9 @@ export function useLoad(onDone: () => void) {
       const name = resultName(plan)
       if (!yieldsRaster(plan)) openResult({ name, isSpatial: plan.metadata.spatial })
       else if (plan.addToMap) await showRaster(name)
-      onDone()
+      if (isOpen()) onDone()
+    } else if (!isOpen()) {
+      consoleError(failure)
     }
     setError(failure)
     setLoading(false)
@@ -59,6 +78,7 @@ export function useLoad(onDone: () => void) {
     /** What the capacity dialog needs, while it is to be shown. */
     question: asking && {
       probe: asking.probe,
+      rowLimit: asking.plan.query.limit,
       onCancel: () => setAsking(null),
       onChoose(amount: number) {
         setAsking(null)
