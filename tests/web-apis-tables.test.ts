@@ -21,8 +21,8 @@ afterEach(() => expect(app.errors).toEqual([]))
 afterAll(() => app?.close())
 
 /** Socrata's catalogue has one address for all portals, so the stand-in must be put in its place. */
-async function serveSocrata() {
-  const portal = await portals.serveSocrata()
+async function serveSocrata(length?: number) {
+  const portal = await portals.serveSocrata(length)
   web.standIns['https://api.us.socrata.com'] = portal.url
   return portal
 }
@@ -89,7 +89,7 @@ const CASES: Case[] = [
   {
     name: 'pages with nested and missing columns are bound, past an offset of 100000',
     service: 'Socrata',
-    start: serveSocrata,
+    start: () => serveSocrata(100_010),
     filters: [],
     limit: 120_000,
     preview: ['place', '{"latitude":"1"}'],
@@ -173,9 +173,9 @@ test.for(CASES.map((one) => [`${one.service}: ${one.name}`, one] as const))(
 )
 
 test("Socrata's key reaches the portal, from the window and from R, and is shown nowhere", async () => {
-  const portal = await serveSocrata()
+  const portal = await serveSocrata(1010)
   await openResource('Socrata', portal)
-  await web.dialog().getByText('4 columns · 100,010 rows available').waitFor()
+  await web.dialog().getByText('4 columns · 1,010 rows available').waitFor()
   await web.addFilter('seen', 'on', '2024-01-02')
   expect(await web.code()).toContain('req_headers(`X-App-Token` = "********")')
   expect(await app.page.content()).not.toContain(KEY)
@@ -230,26 +230,6 @@ describe('the browser', () => {
     expect(await load().isEnabled()).toBe(false)
   })
 
-  test('says why a query is refused, and fills a point from a map view one world to the east', async () => {
-    const map = new MapDriver(app)
-    await web.close()
-    await cutOffProviders(app)
-    await map.open()
-    await map.jumpTo([271, 43], 6)
-    await openResource('Macrostrat', await portals.serveMacrostrat())
-    await web.addFilter('Latitude (point query)', 'between', '40', '45')
-    await web.dialog().getByText("Use '=' for lat").waitFor()
-    expect(await load().isEnabled()).toBe(false)
-    await web.button('Map view center').click()
-    expect(await web.code()).toMatch(/columns\?lat=4[23][\d.]*&lng=-89&format=geojson_bare/)
-    expect(await load().isEnabled()).toBe(true)
-
-    await web.pick('Dataset', 'Paleogeography')
-    await web.addFilter('Age (Ma)', '=', '100')
-    await web.runPreview()
-    expect(await web.preview().innerText()).toBe('Route is closed')
-  })
-
   test('drops metadata that come after the user has moved on', async () => {
     let answerSlow: (() => void) | undefined
     let isSlowRead = false
@@ -270,6 +250,22 @@ describe('the browser', () => {
     expect(await web.runPreview()).toEqual([{ quick: '1' }])
   })
 
+  test('tells the console of a load that fails after the dialog was closed', async () => {
+    let refuse: (() => void) | undefined
+    const url = await serve(({ url = '' }, response) => {
+      if (url.includes('$skip')) refuse = () => response.writeHead(410).end()
+      else response.end(JSON.stringify({ value: [{ name: 'Late' }] }))
+    })
+    await web.open('OData')
+    await web.addServer(url)
+    await web.pick('Entity set', 'Late')
+    await load().click()
+    await expect.poll(() => refuse).toBeDefined()
+    await web.close()
+    refuse?.()
+    await expect.poll(() => consoleText(app)).toContain('HTTP 410')
+  })
+
   test('adds only a server that answers, and only once', async () => {
     const { url } = await portals.serveSdmx()
     const stored = () =>
@@ -285,5 +281,29 @@ describe('the browser', () => {
     await web.button('Remove this server').click()
     expect(await web.button('Server').innerText()).toBe('European Central Bank')
     await expect.poll(stored).not.toContain(url)
+  })
+
+  test('says why a query is refused, and fills a point from a view one world to the east or from a layer', async () => {
+    const map = new MapDriver(app)
+    await web.close()
+    await cutOffProviders(app)
+    await app.r('wells <- sf::st_as_sf(data.frame(x = c(-92, -91), y = c(41, 43)), coords = 1:2, crs = 4326)')
+    await map.open()
+    await map.add('wells')
+    await map.jumpTo([271, 43], 6)
+    await openResource('Macrostrat', await portals.serveMacrostrat())
+    await web.addFilter('Latitude (point query)', 'between', '40', '45')
+    await web.dialog().getByText("Use '=' for lat").waitFor()
+    expect(await load().isEnabled()).toBe(false)
+    await web.button('Map view center').click()
+    expect(await web.code()).toMatch(/columns\?lat=4[23][\d.]*&lng=-89&format=geojson_bare/)
+    expect(await load().isEnabled()).toBe(true)
+    await web.dialog().getByLabel('Center of a layer').selectOption('wells')
+    expect(await web.code()).toContain('columns?lat=42&lng=-91.5&format')
+
+    await web.pick('Dataset', 'Paleogeography')
+    await web.addFilter('Age (Ma)', '=', '100')
+    await web.runPreview()
+    expect(await web.preview().innerText()).toBe('Route is closed')
   })
 })

@@ -117,8 +117,8 @@ export function serveCkan({ sql = true } = {}): Promise<StandIn> {
 }
 
 /** Also the catalogue. Numbers are texts, locations nest, and only rows past 50,000 have a note. */
-export function serveSocrata(): Promise<StandIn> {
-  const rows = sightings(100_010)
+export function serveSocrata(length = 100): Promise<StandIn> {
+  const rows = sightings(length)
   return standIn(({ path, params }) => {
     if (path === '/api/catalog/v1') return { results: [{ resource: { id: 'ab12-cd34', name: ODD } }, { resource: {} }] }
     if (path === '/api/views/ab12-cd34.json') {

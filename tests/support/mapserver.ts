@@ -1,6 +1,6 @@
 /** The real MapServer as the judge of WFS, WMS, WCS and OGC API. Each server lasts for one test. */
 import { execFile } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { rStr } from '../../ui/core/r/code'
@@ -57,10 +57,10 @@ export function serveCounties({
 export function serveElevation(options: MapOptions = {}): Promise<MapService> {
   const { epsg = 4326 } = options
   return serveMap(options, 'elev.tif', {
-    write: `elev <- terra::rast(system.file("ex/elev.tif", package = "terra"))
-      if (${epsg} != 4326) elev <- terra::project(elev, "EPSG:${epsg}", method = "near")
-      terra::writeRaster(elev, file, datatype = "INT2S", NAflag = -32768)
-      cat(format(as.vector(terra::ext(elev))[c(1, 3, 2, 4)], digits = 15))`,
+    write: `elev <- system.file("ex/elev.tif", package = "terra")
+      if (${epsg} == 4326) stopifnot(file.copy(elev, file)) else sf::gdal_utils("warp", elev, file, c("-t_srs", "EPSG:${epsg}"))
+      # A coverage has the extent of its file, whatever the map's.
+      cat(-180, -90, 180, 90)`,
     body: (file) => `
       MAXSIZE 1000
       OUTPUTFORMAT NAME "tiff" DRIVER "GDAL/GTiff" MIMETYPE "image/tiff" IMAGEMODE INT16 EXTENSION "tif"
@@ -75,12 +75,23 @@ export function serveElevation(options: MapOptions = {}): Promise<MapService> {
 /** `write` is R code that writes `file` and prints its extent; `body` is the map's own part of the map file. */
 type Content = { write: string; body: (file: string) => string }
 
+const written = new Map<string, { bytes: Buffer; extent: string }>()
+
+/** R takes seconds to write a file, so the same code runs only once. Gives the extent. */
+async function writeOnce(file: string, code: string): Promise<string> {
+  const known = written.get(code)
+  if (known) writeFileSync(file, known.bytes)
+  const extent = known?.extent ?? (await runR(`file <- ${rStr(file)}\n${code}`))
+  written.set(code, { bytes: readFileSync(file), extent })
+  return extent
+}
+
 async function serveMap({ epsg = 4326, metadata }: MapOptions, name: string, content: Content): Promise<MapService> {
   const folder = scratchFolder()
   const file = join(folder, name)
   const mapFile = join(folder, 'test.map')
   const configFile = join(folder, 'mapserver.conf')
-  const extent = await runR(`file <- ${rStr(file)}\n${content.write}`)
+  const extent = await writeOnce(file, content.write)
 
   const origin = await serve((request, response) => {
     if (service.down) return void response.destroy()

@@ -3,7 +3,6 @@ import { json } from 'node:stream/consumers'
 import { beforeAll, expect, test } from 'vitest'
 import { member } from '@/core/records'
 import { filter, queryOf } from '../../../tests/support/queries'
-import { runR } from '../../../tests/support/r'
 import { fetchDirectly, runReaders } from '../../../tests/support/readers'
 import { serve } from '../../../tests/support/web-server'
 import type { BuildOptions } from '../web/contract'
@@ -63,7 +62,8 @@ function find({ datetime, values, limit, offset }: Search, origin: string) {
 
 /** A catalogue that speaks both protocols. "scenes" has queryables and pages by POST, "plain" has none and pages by GET. */
 async function serveCatalogue() {
-  const elev = readFileSync(await runR('cat(system.file("ex/elev.tif", package = "terra"))'))
+  const { path } = await runReaders({ path: 'system.file("ex/elev.tif", package = "terra")' })
+  const elev = readFileSync(String(path.value))
 
   function search(body: unknown) {
     const tests = Object.entries(objectAt(body, 'query'))

@@ -1,21 +1,13 @@
 import { beforeAll, expect, test } from 'vitest'
 import { ODD_NAME, serveArcgis } from '../../../tests/support/arcgis'
-import { serveElevation } from '../../../tests/support/mapserver'
 import { filter, queryOf } from '../../../tests/support/queries'
-import { currentPackages } from '../../../tests/support/r'
-import { fetchDirectly, runReaders } from '../../../tests/support/readers'
-import { serve } from '../../../tests/support/web-server'
+import { fetchDirectly, LIBRARIES, runReaders } from '../../../tests/support/readers'
 import { esriProvider as esri } from './esri'
-import { esriImageProvider as images } from './esri-image'
 
 const SERVICE = 'City/Land use/FeatureServer'
 const layer = (id: number) => ({ service: SERVICE, layer: String(id) })
 const at = (baseUrl: string) => ({ baseUrl, apiKeys: {} })
 const SLOW = 120_000
-const LIBRARIES = [
-  ["the machine's", () => undefined],
-  ["CRAN's current", currentPackages],
-] as const
 
 beforeAll(fetchDirectly)
 
@@ -96,47 +88,3 @@ test.each(LIBRARIES)(
     expect(broken.queries.map((params) => params.get('resultRecordCount')).join()).toBe('1000,1000,500,250,125,62,50')
   },
 )
-
-/** Lets MapServer cut the pictures, the second one only at the second try. */
-async function serveImages(): Promise<string> {
-  const wcs = await serveElevation()
-  let exports = 0
-  const extent = { xmin: 639_160, ymin: 6_350_125, xmax: 727_287, ymax: 6_479_535, spatialReference: { wkid: 102100 } }
-  const origin = await serve((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '', origin)
-    const send = (reply: object) => void response.end(JSON.stringify(reply))
-    if (pathname === '/') return send({ services: [{ name: 'Relief', type: 'ImageServer' }] })
-    if (!pathname.endsWith('/exportImage')) {
-      return send({ name: 'Lux / "relief"\n1', pixelType: 'S16', maxImageWidth: 50, maxImageHeight: 45, extent })
-    }
-    const [west, south, east, north] = searchParams.get('bbox')?.split(',') ?? []
-    const [width, height] = searchParams.get('size')?.split(',') ?? []
-    if (++exports === 2 || Number(west) > 7) return send({ error: { code: 500, message: 'Error exporting image' } })
-    const cut = `SUBSET=x(${west},${east})&SUBSET=y(${south},${north})&SCALESIZE=x(${width}),y(${height})`
-    const coverage = 'service=WCS&version=2.0.1&request=GetCoverage&coverageId=elev&format=image/tiff'
-    response.writeHead(302, { Location: `${wcs.url}?${coverage}&${cut}` }).end()
-  })
-  return origin
-}
-
-test.each(LIBRARIES)('an image comes in chunks and is joined, in %s packages', { timeout: SLOW }, async (_, env) => {
-  const ctx = at(await serveImages())
-  expect(await images.listLevel('service', {}, ctx)).toEqual([{ value: 'Relief/ImageServer', label: 'Relief' }])
-  const { imageExport, downloadCode } = await images.getMetadata({ service: 'Relief/ImageServer' }, ctx)
-  expect(imageExport?.extent4326?.map((degrees) => degrees.toFixed(2))).toEqual(['5.74', '49.44', '6.53', '50.19'])
-  const { joined, refused, tooMany } = await runReaders(
-    {
-      joined: `${downloadCode?.('x', { bbox: [5.75, 49.45, 6.5, 50.15], size: 90, maxTiles: 72 })}
-        elev <- crop(rast(system.file("ex/elev.tif", package = "terra")), x)
-        list(names(x), datatype(x), identical(as.numeric(values(x)), as.numeric(values(elev))))`,
-      refused: `${downloadCode?.('x', { bbox: [8, 49, 9, 50], size: 10 })}`,
-      tooMany: `${downloadCode?.('x', { bbox: [0, 0, 2, 1], size: 100_000 })}`,
-    },
-    env(),
-  )
-  expect(joined.value).toEqual(['Lux_relief_1', 'INT2S', true])
-  expect(joined.said).toContain('[ArcGIS] tile 2 failed (exportImage failed: Error exporting image) — retrying...')
-  expect(joined.said.at(-1)).toBe('[ArcGIS] Imported 90 x 84 px (1 band) from Lux / "relief"\n1')
-  expect(refused.error).toBe('exportImage failed: Error exporting image')
-  expect(tooMany.error).toMatch(/^This export needs 2224000 exportImage requests \(100000x50000 px against a 50x45 per/)
-})

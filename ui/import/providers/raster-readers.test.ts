@@ -1,42 +1,46 @@
-/** The readers of WMS and WCS against MapServer. Their providers read XML, and so are tested in the window. */
-import { expect, test } from 'vitest'
+/** The readers of rasters against MapServer. The providers of WMS and WCS read XML, and so are tested in the window. */
+import { beforeAll, expect, test } from 'vitest'
 import { serveCounties, serveElevation } from '../../../tests/support/mapserver'
 import { currentPackages } from '../../../tests/support/r'
-import { runReaders } from '../../../tests/support/readers'
+import { fetchDirectly, LIBRARIES, runReaders } from '../../../tests/support/readers'
 import { serve } from '../../../tests/support/web-server'
+import { esriImageProvider as images } from './esri-image'
 
 const SLOW = { timeout: 240_000 }
 
-test.each([
-  ["the machine's", () => undefined],
-  ["CRAN's current", currentPackages],
-])('a picture of any format keeps its colours and its way up, in %s packages', SLOW, async (_, env) => {
-  const { url } = await serveCounties()
-  // Two flat chunks across the northern border: a county in the south of each, then clear ground in the north.
-  const picture = (format: string) => `
+beforeAll(fetchDirectly)
+
+test.each(LIBRARIES)(
+  'a picture of any format keeps its colours and its way up, in %s packages',
+  SLOW,
+  async (_, env) => {
+    const { url } = await serveCounties()
+    // Two flat chunks across the northern border: a county in the south of each, then clear ground in the north.
+    const picture = (format: string) => `
     x <- tervik_read_wms("${url}", "counties", c(-81, 36.4, -77, 36.7), 2050, "${format}")
     cells <- as.matrix(terra::extract(x, cbind(c(-80.7, -77.7, -79), c(36.45, 36.45, 36.65))))
     list(terra::has.RGB(x), round(cells[1:2, ] / 255), unname(cells[3, ncol(cells)]))`
-  const outcomes = await runReaders(
-    {
-      png: picture('image/png'),
-      palette: picture('image/png; mode=8bit'),
-      tiff: picture('image/tiff'),
-      jpeg: picture('image/jpeg'),
-    },
-    env(),
-  )
-  const seen = (red: number[]) => ({
-    value: [true, [red, red], 0],
-    said: [
-      '[WMS] GetMap tile 1/2...',
-      '[WMS] GetMap tile 2/2...',
-      `[WMS] Imported 2050 x 154 px (${red.length} bands) of rendered imagery from counties`,
-    ],
-  })
-  const clear = seen([1, 0, 0, 1])
-  expect(outcomes).toEqual({ png: clear, palette: clear, tiff: clear, jpeg: seen([1, 0, 0]) })
-})
+    const outcomes = await runReaders(
+      {
+        png: picture('image/png'),
+        palette: picture('image/png; mode=8bit'),
+        tiff: picture('image/tiff'),
+        jpeg: picture('image/jpeg'),
+      },
+      env(),
+    )
+    const seen = (red: number[]) => ({
+      value: [true, [red, red], 0],
+      said: [
+        '[WMS] GetMap tile 1/2...',
+        '[WMS] GetMap tile 2/2...',
+        `[WMS] Imported 2050 x 154 px (${red.length} bands) of rendered imagery from counties`,
+      ],
+    })
+    const clear = seen([1, 0, 0, 1])
+    expect(outcomes).toEqual({ png: clear, palette: clear, tiff: clear, jpeg: seen([1, 0, 0]) })
+  },
+)
 
 test('coverages are split and joined in current packages, and every refusal says why', SLOW, async () => {
   const { url } = await serveElevation()
@@ -74,4 +78,48 @@ test('coverages are split and joined in current packages, and every refusal says
       error: expect.stringContaining('needs 100 GetMap requests (20000x20000 px against a 2048px per-request cap)'),
     },
   })
+})
+
+/** Lets MapServer cut the pictures, the second one only at the second try. */
+async function serveImages(): Promise<string> {
+  const wcs = await serveElevation()
+  let exports = 0
+  const extent = { xmin: 639_160, ymin: 6_350_125, xmax: 727_287, ymax: 6_479_535, spatialReference: { wkid: 102100 } }
+  const origin = await serve((request, response) => {
+    const { pathname, searchParams } = new URL(request.url ?? '', origin)
+    const send = (reply: object) => void response.end(JSON.stringify(reply))
+    if (pathname === '/') return send({ services: [{ name: 'Relief', type: 'ImageServer' }] })
+    if (!pathname.endsWith('/exportImage')) {
+      return send({ name: 'Lux / "relief"\n1', pixelType: 'S16', maxImageWidth: 50, maxImageHeight: 45, extent })
+    }
+    const [west, south, east, north] = searchParams.get('bbox')?.split(',') ?? []
+    const [width, height] = searchParams.get('size')?.split(',') ?? []
+    if (++exports === 2 || Number(west) > 7) return send({ error: { code: 500, message: 'Error exporting image' } })
+    const cut = `SUBSET=x(${west},${east})&SUBSET=y(${south},${north})&SCALESIZE=x(${width}),y(${height})`
+    const coverage = 'service=WCS&version=2.0.1&request=GetCoverage&coverageId=elev&format=image/tiff'
+    response.writeHead(302, { Location: `${wcs.url}?${coverage}&${cut}` }).end()
+  })
+  return origin
+}
+
+test.each(LIBRARIES)('an ArcGIS image comes in chunks and is joined, in %s packages', SLOW, async (_, env) => {
+  const ctx = { baseUrl: await serveImages(), apiKeys: {} }
+  expect(await images.listLevel('service', {}, ctx)).toEqual([{ value: 'Relief/ImageServer', label: 'Relief' }])
+  const { imageExport, downloadCode } = await images.getMetadata({ service: 'Relief/ImageServer' }, ctx)
+  expect(imageExport?.extent4326?.map((degrees) => degrees.toFixed(2))).toEqual(['5.74', '49.44', '6.53', '50.19'])
+  const { joined, refused, tooMany } = await runReaders(
+    {
+      joined: `${downloadCode?.('x', { bbox: [5.75, 49.45, 6.5, 50.15], size: 90, maxTiles: 72 })}
+        elev <- crop(rast(system.file("ex/elev.tif", package = "terra")), x)
+        list(names(x), datatype(x), identical(as.numeric(values(x)), as.numeric(values(elev))))`,
+      refused: `${downloadCode?.('x', { bbox: [8, 49, 9, 50], size: 10 })}`,
+      tooMany: `${downloadCode?.('x', { bbox: [0, 0, 2, 1], size: 100_000 })}`,
+    },
+    env(),
+  )
+  expect(joined.value).toEqual(['Lux_relief_1', 'INT2S', true])
+  expect(joined.said).toContain('[ArcGIS] tile 2 failed (exportImage failed: Error exporting image) — retrying...')
+  expect(joined.said.at(-1)).toBe('[ArcGIS] Imported 90 x 84 px (1 band) from Lux / "relief"\n1')
+  expect(refused.error).toBe('exportImage failed: Error exporting image')
+  expect(tooMany.error).toMatch(/^This export needs 2224000 exportImage requests \(100000x50000 px against a 50x45 per/)
 })
