@@ -1,12 +1,12 @@
 import { Fragment, useState } from 'react'
-import { CodeBlock } from '@/core/components/CodeBlock'
 import { CopyButton } from '@/core/components/CopyButton'
 import { Checkbox } from '@/core/components/fields'
+import { CodePreview } from './form/CodePreview'
 import { FieldRow } from './form/FieldRow'
 import { FormFrame, PipeButton, RunButton, useRun } from './form/FormFrame'
 import { initValues, type ToolField, type ToolOperation } from './model'
 import { predictColumns, type ToolPipeline } from './pipeline'
-import { chosenObjects, codeOf, type FormState, isStoredLayer, type Plan, planTool, withValue } from './plan'
+import { chosenObjects, codeOf, type FormState, isStoredLayer, planTool, withValue } from './plan'
 import { runTool } from './run-tool'
 import type { DatasetSelection } from './selected-rows'
 import { useSession } from './session'
@@ -36,23 +36,6 @@ function SelectedRowsToggle(props: {
         Use selected rows only ({count})
       </Checkbox>
     </span>
-  )
-}
-
-function CodePreview({ plan: { prelude, body } }: { plan: Plan }) {
-  return (
-    <div className="flex flex-col gap-1">
-      <span className="text-muted">Code Preview</span>
-      <CodeBlock aria-label="Code Preview" className="max-h-40 min-h-15">
-        {/* A block of its own, so that typing doesn't lay a long list of rows out again, nor push the tool out of sight. */}
-        {prelude.map((line, index) => (
-          <span key={index} className="block max-h-13.5 overflow-y-auto will-change-scroll contain-content">
-            {line}
-          </span>
-        ))}
-        <span className="block">{body || <span className="text-muted"># Fill in the fields above</span>}</span>
-      </CodeBlock>
-    </div>
   )
 }
 

@@ -70,7 +70,7 @@ export function OptionRows<Item>({ list, rowHeight = 1.5, children }: OptionRows
             role="option"
             tabIndex={-1}
             aria-selected={index === active}
-            className="flex items-center gap-2 overflow-hidden whitespace-nowrap rounded px-2 aria-selected:bg-pick"
+            className="flex items-center gap-2 overflow-hidden whitespace-nowrap rounded pr-3 pl-2 aria-selected:bg-pick"
             style={{ height: `${rowHeight}rem` }}
             onMouseMove={() => list.setActive(index)}
             onMouseDown={() => list.pick(item)}

@@ -1,3 +1,4 @@
+import { cn } from '@/core/components/cn'
 import { Checkbox, Field, Input, Select } from '@/core/components/fields'
 import type { ColumnDescriptor } from '@/core/pickers/columns'
 import { DatasetCombobox } from '@/core/pickers/DatasetCombobox'
@@ -51,12 +52,20 @@ function Control({ field, values, onChange, columnsOf, dialect }: FieldRowProps)
       )
     case 'checkbox':
       return (
-        <Checkbox className="self-start" checked={value === 'true'} onChange={(checked) => onChange(String(checked))}>
+        <Checkbox
+          className="justify-self-start"
+          checked={value === 'true'}
+          onChange={(checked) => onChange(String(checked))}
+        >
           {field.label}
         </Checkbox>
       )
   }
 }
+
+/** Two of these stand side by side. */
+const isShort = (field: ToolField) =>
+  field.type === 'column' || field.type === 'band' ? !field.multi : field.type === 'number' || field.type === 'select'
 
 /** One field of a form under its label, while its tool shows it. */
 export function FieldRow(props: FieldRowProps) {
@@ -64,7 +73,7 @@ export function FieldRow(props: FieldRowProps) {
   if (field.visibleWhen?.(values) === false) return null
   if (field.type === 'checkbox') return <Control {...props} />
   return (
-    <Field stacked label={field.label} group={'datasetField' in field}>
+    <Field stacked label={field.label} group={'datasetField' in field} className={cn(isShort(field) && 'col-span-1')}>
       <Control {...props} />
     </Field>
   )

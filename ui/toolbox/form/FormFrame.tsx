@@ -37,7 +37,7 @@ type FormFrameProps = {
 export function FormFrame({ tool, preview, outcome, aside, buttons, children }: FormFrameProps) {
   return (
     <section aria-label={tool.label} className="flex min-h-0 flex-1 flex-col">
-      <div className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto p-4">
+      <div className="grid min-h-0 flex-1 auto-rows-max grid-cols-2 gap-3 overflow-y-auto p-4 [&>:not(.col-span-1)]:col-span-2">
         <header>
           <h3 className="font-semibold text-sm">{tool.label}</h3>
           <p className="text-muted">{tool.description}</p>

@@ -1,0 +1,67 @@
+# What the cases work on. Plane figures are given in steps of 100 m, so that areas are hectares.
+suppressMessages(loadNamespace("terra"))
+invisible(sf::sf_proj_network(FALSE))
+near <- function(a, b, tolerance = 1e-6) isTRUE(all.equal(as.numeric(a), as.numeric(b), tolerance = tolerance))
+ha <- function(x) as.numeric(if (inherits(x, "geos_geometry")) geos::geos_area(x) else sf::st_area(x)) / 1e4
+cells <- function(r) as.numeric(terra::values(r))
+at <- function(x, y) cbind(5e5 + 100 * x, 4e6 + 100 * y)
+ring <- function(x1, y1, x2, y2) at(c(x1, x2, x2, x1, x1), c(y1, y1, y2, y2, y1))
+rectangle <- function(...) sf::st_polygon(list(ring(...)))
+plane <- function(...) sf::st_sfc(..., crs = 32617)
+
+mt <- mtcars
+`my data` <- mtcars
+grouped <- dplyr::group_by(mtcars, cyl)
+pop <- data.frame(pop = c(1, 3), k = c("a", "b"))
+people <- data.frame(
+  id = 1:4, zip = c("01234", "1234", "TRUE", NA), `full name` = c(" Ann ", "bob7", "Cy.d.e", "Di|x"), size = factor(c(10, 20, 10, 30)),
+  a = c(1, NA, 3, NA), b = c(9, 8, NA, NA), when = as.POSIXct("2020-01-02 03:00", tz = "Asia/Tokyo"), day = "25/12/2021",
+  check.names = FALSE
+)
+pets <- data.frame(owner = c(1L, 1L, 3L, 9L), pet = c("cat", "dog", "eel", "fox"))
+long <- data.frame(id = c(1, 1, 2, 2), key = c("x", "y", "x", "y"), value = 1:4)
+attach(list(hidden = head(mtcars, 4)), name = "extra data")
+
+nc <- sf::st_read(system.file("shape/nc.shp", package = "sf"), quiet = TRUE)
+nc_m <- sf::st_transform(nc, 32119)
+nc_ft <- sf::st_transform(nc, 2264)
+nc_gpkg <- sf::st_read(system.file("gpkg/nc.gpkg", package = "sf"), quiet = TRUE)
+nc_geos <- geos::as_geos_geometry(nc_m)
+three <- nc_m[c(1, 37, 50), ]
+three_geos <- nc_geos[c(1, 37, 50)]
+site_ft <- sf::st_sf(geometry = sf::st_sfc(sf::st_point(c(2e6, 7e5)), crs = 2264))
+nowhere <- sf::st_sf(geometry = sf::st_sfc(sf::st_point(c(0, 0))))
+squares <- sf::st_sf(id = 1:2, kind = c("wood", "field"), geometry = plane(rectangle(0, 0, 2, 4), rectangle(2, 0, 4, 4)))
+squares_deg <- sf::st_transform(squares, 4326)
+shapes <- sf::st_geometry(squares)
+strips <- sf::st_sf(id = 1:2, n = c(10, 20), geom = plane(rectangle(1, 0, 5, 1), rectangle(1, 1, 3, 2)))
+spots <- sf::st_sf(n = c(1, 2, 6), geom = plane(sf::st_point(at(0.5, 3.5)), sf::st_point(at(3.4, 0.5)), sf::st_point(at(3.6, 0.5))))
+spots_deg <- sf::st_transform(spots, 4326)
+road <- sf::st_sf(geom = plane(sf::st_linestring(at(c(0.5, 1.5, 3.5), c(2, 2.1, 2))), sf::st_linestring(at(c(10, 13), c(0, 4)))))
+mixed <- sf::st_sf(geometry = plane(rectangle(0, 0, 1, 1), sf::st_multipolygon(list(list(ring(2, 0, 3, 1)), list(ring(4, 0, 5, 1))))))
+bow <- sf::st_sf(geometry = plane(sf::st_polygon(list(at(c(0, 2, 2, 0, 0), c(0, 2, 0, 2, 0))))))
+disc <- sf::st_sf(geometry = sf::st_as_sfc("CURVEPOLYGON (CIRCULARSTRING (0 0, 200 0, 0 0))", crs = 32617))
+long_sf <- sf::st_sf(long, geometry = sf::st_geometry(spots)[c(1, 1, 2, 2)])
+named_alike <- sf::st_sf(named_alike = 1:2, geometry = shapes)
+e <- list2env(list(nc = nc[51:100, ]))
+e$nc$NAME[1] <- "Elsewhere"
+lst <- list(cars = mtcars)
+
+grid4 <- function(values, shift = 0) {
+  terra::rast(nrows = 4, ncols = 4, extent = terra::ext(c(at(c(0, 4) + shift, c(0, 4)))), crs = "EPSG:32617", vals = values, names = "v")
+}
+elev <- terra::rast(system.file("ex/elev.tif", package = "terra"))
+g <- grid4(1:16)
+holed <- grid4(replace(1:16, 6, NA))
+island <- grid4(replace(rep(NA, 16), c(6, 7), c(6, 7)))
+east <- grid4(100, shift = 2)
+slope <- grid4(rep(0:3 * 100, 4))
+shares <- grid4(rep(c(0.2, 0.4), each = 8))
+bands <- stats::setNames(c(g, g * 3, g * 5), c("red", "nir", "blue"))
+A <- g
+B <- g * 3
+xyz <- data.frame(x = c(1, 2, 1, 2), y = c(2, 2, 1, 1), z = 5:8)
+
+twice <- data.frame(k = c("a", "b", "a"), n = c(1, 2, 1))
+con <- DBI::dbConnect(duckdb::duckdb())
+lazy <- dplyr::copy_to(con, long, "long")

@@ -1,0 +1,159 @@
+/** Every tool of both catalogues, run as its form runs it, against the real server with only base packages attached. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { RBridge } from '@shell/r-bridge'
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { rClient } from '@/core/r/client'
+import { GLOBAL_ENV, qualifiedPath, rStr } from '@/core/r/code'
+import { fetchEnvironments } from '@/core/r/environments'
+import type { ServerResponse } from '@/core/r/protocol'
+import { useSelectionStore } from '@/map/model/selection-store'
+import { currentPackages } from '../../tests/support/r'
+import { type Case, where } from './cases/case'
+import { QUERY_CASES } from './cases/queries'
+import { RASTER_CASES } from './cases/rasters'
+import { TABLE_CASES } from './cases/tables'
+import { VECTOR_CASES } from './cases/vectors'
+import { initValues, isPipeable, type ToolValues } from './model'
+import { ALL_TOOLS } from './operations/catalogue'
+import { ALL_SELECTION_TOOLS } from './operations/queries'
+import type { ToolPipeline } from './pipeline'
+import { chosenObjects, planTool } from './plan'
+import { planQuery } from './plan-query'
+import { runTool } from './run-tool'
+import { currentSession } from './session'
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 240_000 })
+
+const TOOL_CASES = [...TABLE_CASES, ...VECTOR_CASES, ...RASTER_CASES]
+const fromHere = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+
+async function ok<Fields>(request: Promise<ServerResponse<Fields>>): Promise<Fields> {
+  const reply = await request
+  if (!reply.success) throw new Error(reply.error)
+  return reply
+}
+const r = async (code: string) => (await ok(rClient.execute(code))).output.trim()
+
+/** A session that holds the data of the cases, for the tests of one block. */
+function useServer(env: () => Record<string, string>) {
+  const bridge = new RBridge(fromHere('../../r'))
+  let folder: string
+  beforeAll(async () => {
+    folder = mkdtempSync(join(tmpdir(), 'tervik-test-'))
+    for (const [name, value] of Object.entries({ ...env(), R_USER_DATA_DIR: folder })) vi.stubEnv(name, value)
+    await bridge.start()
+    vi.stubGlobal('desktopBridge', { r: { getPort: () => bridge.port, getToken: () => bridge.sessionToken } })
+    await rClient.connect()
+    await r(`setwd(${rStr(folder)}); source(${rStr(fromHere('cases/data.R'))})`)
+    const file = join(folder, 'store.Tvik')
+    await ok(rClient.dbCreate(file))
+    const { handle } = await ok(rClient.dbOpen(file))
+    for (const [source, name] of Object.entries({ twice: 'stored', nc_gpkg: 'stored_nc' })) {
+      await ok(rClient.dbImportObject(handle, source, name))
+      await ok(rClient.dbConnectObject(handle, name, name, 'connect'))
+    }
+    await fetchEnvironments()
+  })
+  afterAll(async () => {
+    bridge.stop()
+    await bridge.tidiedUp()
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true, force: true })
+  })
+}
+
+function formOf(id: string, typed: ToolValues) {
+  const tool = [...ALL_TOOLS, ...ALL_SELECTION_TOOLS].find((one) => one.id === id)
+  if (!tool) throw new Error(`There is no tool ${id}`)
+  return { tool, form: { values: { ...initValues(tool), ...typed }, typedOutput: 'out', unticked: [] } }
+}
+
+async function pipe(id: string, typed: ToolValues, pipeline: ToolPipeline | null = null) {
+  const { tool, form } = formOf(id, typed)
+  return planTool(tool, form, pipeline, await currentSession(chosenObjects(tool, form.values))).piped ?? null
+}
+
+async function judge([id, typed, check]: Case, pipeline: ToolPipeline | null = null) {
+  const { tool, form } = formOf(id, typed)
+  await r('out <- NULL; set.seed(1)')
+  const run = runTool(tool, form, pipeline, false)
+  if (check instanceof RegExp) return expect(run).rejects.toThrow(check)
+  await run
+  expect(await r(`if (isTRUE(${check})) cat("right") else print(out)`)).toBe('right')
+}
+
+test('the cases leave out no tool', () => {
+  const ids = (cases: Case[]) => new Set(cases.flatMap(([id, , check]) => (typeof check === 'string' ? id : [])))
+  expect(ids(TOOL_CASES)).toEqual(new Set(ALL_TOOLS.map(({ id }) => id)))
+  expect(ids(QUERY_CASES)).toEqual(new Set(ALL_SELECTION_TOOLS.map(({ id }) => id)))
+  expect([ALL_TOOLS, ALL_TOOLS.filter(isPipeable), ALL_SELECTION_TOOLS].map(({ length }) => length)).toEqual([
+    93, 41, 17,
+  ])
+})
+
+describe('with current packages', () => {
+  useServer(currentPackages)
+  afterEach(() => useSelectionStore.getState().clearAll())
+
+  test.each(TOOL_CASES)('%s %j', async (...one) => {
+    await judge(one)
+    const [id, { ds = '' }, check] = one
+    if (!isPipeable(formOf(id, {}).tool) || check instanceof RegExp) return
+    await r('alone <- out')
+    await judge(one, await pipe('head', { ds, n: '1000' }))
+    const plain = (x: string) => `if (inherits(${x}, "geos_geometry")) geos::geos_write_wkt(${x}) else ${x}`
+    expect(await r(`all.equal(${plain('out')}, ${plain('alone')})`)).toBe('[1] TRUE')
+  })
+
+  test('a step works on what the steps before it made', async () => {
+    const trimmed = await pipe('trim-ws', { ds: 'people', col: 'zip' })
+    await judge(['filter-rows', { ds: 'people', conds: where('zip', '==', '01234') }, 'identical(out$id, 1L)'], trimmed)
+    const second = await pipe('slice', { ds: 'squares', from: '2', to: '2' })
+    const measured = await pipe('sf-add-area', { ds: 'squares' }, second)
+    await judge(['sf-centroid', { ds: 'squares' }, 'out$area == 8e4 && sf::st_coordinates(out)[1] == 500300'], measured)
+    await judge(['sf-clip', {}, /can't be a step of a pipeline/], measured)
+  })
+
+  test.each<[string, string, number[], ...Case]>([
+    ['grouped', GLOBAL_ENV, [0, 1, 4], 'head', { ds: 'grouped' }, 'identical(out$mpg, c(21, 21, 18.7))'],
+    ['`my data`', GLOBAL_ENV, [2], 'head', { ds: 'my data' }, 'identical(out, mtcars[3, ])'],
+    ['hidden', 'as.environment("extra data")', [2], 'head', { ds: 'hidden' }, 'identical(out, mtcars[3, ])'],
+    ['shapes', GLOBAL_ENV, [1], 'geos-centroid', { ds: 'shapes' }, 'identical(geos::geos_x(out), 500300)'],
+    ['nc_geos', GLOBAL_ENV, [0, 36, 49], 'geos-area', { ds: 'nc_geos' }, 'near(out / 1e4, ha(three))'],
+    ['lazy', GLOBAL_ENV, [3], 'head', { ds: 'lazy' }, 'identical(out$value, 4L)'],
+    ['stored_nc', GLOBAL_ENV, [36], 'sf-centroid', { ds: 'stored_nc' }, 'identical(out$NAME, "Wake")'],
+    ['stored_nc', '', [1, 37], 'sf-centroid', { ds: 'stored_nc' }, 'identical(out$NAME, c("Ashe", "Wake"))'],
+    ['strips', GLOBAL_ENV, [1], 'sf-clip', { ds1: 'squares', ds2: 'strips' }, 'near(ha(out), c(1, 1))'],
+    ['pets', GLOBAL_ENV, [4], 'head', { ds: 'pets' }, /has changed in R/],
+  ])('the selected rows of %s in "%s"', async (accessPath, envName, rows, ...one) => {
+    useSelectionStore.getState().setSelection(accessPath, envName, rows)
+    await judge(one)
+  })
+
+  test.each(QUERY_CASES)('%s %j', async (id, typed, rows) => {
+    const [accessPath = '', envName = GLOBAL_ENV] = (typed.ds ?? '').split('/').reverse()
+    const source = { accessPath, envName, cls: await r(`cat(class(${qualifiedPath(accessPath, envName)})[1])`) }
+    const session = await currentSession(() => [source])
+    const { tool, form } = formOf(id, typed)
+    const keepingAll = planQuery(formOf('sel-filter', {}).tool, {}, source, [], session).steps
+    for (const before of [[], keepingAll]) {
+      const { code } = planQuery(tool, form.values, source, before, session)
+      const reply = ok(rClient.selectionQuery({ code, sourceName: accessPath, sourceEnv: envName }))
+      if (rows instanceof RegExp) await expect(reply).rejects.toThrow(rows)
+      else expect((await reply).rowIndices.join(), code).toBe(await r(`cat(${rows} - 1, sep = ",")`))
+    }
+  })
+})
+
+describe("with the machine's own terra", () => {
+  useServer(() => ({}))
+
+  test.each(RASTER_CASES)('%s %j', async (id, typed, check) => {
+    const isOld = (await r('cat(packageVersion("terra") < "1.7.18")')) === 'TRUE'
+    const isRefused = isOld && (id === 'raster-rasterize' || (id === 'raster-mosaic' && !typed.op))
+    await judge([id, typed, isRefused ? /needs terra 1\.7-18/ : check])
+  })
+})

@@ -1,0 +1,34 @@
+import { memo } from 'react'
+import { CodeBlock } from '@/core/components/CodeBlock'
+import type { Plan } from '../plan'
+
+/** Pieces of some 8,000 characters that end at a blank. */
+const PIECES = /.{1,8000}\S*\s?/gs
+
+/** It may list 100,000 rows: only the pieces in sight are laid out, and typing leaves them alone. */
+const SelectionLine = memo(({ line }: { line: string }) => (
+  <span className="block max-h-13.5 overflow-y-auto">
+    {line.match(PIECES)?.map((piece, index) => (
+      <span
+        key={index}
+        className={index > 0 ? 'block [contain-intrinsic-height:auto_100rem] [content-visibility:auto]' : 'block'}
+      >
+        {piece}
+      </span>
+    ))}
+  </span>
+))
+
+export function CodePreview({ plan: { prelude, body } }: { plan: Plan }) {
+  return (
+    <div className="flex flex-col gap-1">
+      <span className="text-muted">Code Preview</span>
+      <CodeBlock aria-label="Code Preview" className="max-h-40 min-h-15">
+        {prelude.map((line, index) => (
+          <SelectionLine key={index} line={line} />
+        ))}
+        <span className="block">{body || <span className="text-muted"># Fill in the fields above</span>}</span>
+      </CodeBlock>
+    </div>
+  )
+}
