@@ -17,7 +17,7 @@ test('Buffer on 20,000 polygons', async () => {
   await app.r(`cells <- sf::st_sf(geometry = sf::st_make_grid(
     sf::st_bbox(c(xmin = -80, ymin = 35, xmax = -78, ymax = 36), crs = 4326), n = c(200, 100)))`)
   const times = { form: [0], console: [0] }
-  for (let round = 0; round < 4; round++) {
+  for (let round = 0; round < 6; round++) {
     await toolbox.open('Buffer')
     await toolbox.pick('sf Dataset', 'cells')
     const code = await toolbox.preview.innerText()
@@ -25,7 +25,7 @@ test('Buffer on 20,000 polygons', async () => {
       const says = (text: string) => button.closest('footer')?.textContent.includes(text)
       const start = performance.now()
       button.click()
-      do await new Promise(requestAnimationFrame)
+      do await new Promise((resolve) => setTimeout(resolve, 10))
       while (says('Running…'))
       if (!says('Done')) throw new Error('The tool failed')
       return performance.now() - start

@@ -10,18 +10,8 @@ export type DatasetSelection = {
   total: number | null
 }
 
-/** A selection may hold 100,000 scattered rows, and the code is built anew for every key that is typed. */
-function oncePerSelection(write: (indices: readonly number[]) => string) {
-  const texts = new WeakMap<readonly number[], string>()
-  return (indices: readonly number[]) => {
-    const text = texts.get(indices) ?? write(indices)
-    texts.set(indices, text)
-    return text
-  }
-}
-
 /** Rows counted from 0 as an R index, runs written as ranges. */
-export const compressIndicesR = oncePerSelection((indices) => {
+export function compressIndicesR(indices: readonly number[]): string {
   const rows = [...new Set(indices)].sort((a, b) => a - b).map((index) => index + 1)
   const terms: string[] = []
   let first: number | undefined
@@ -32,24 +22,33 @@ export const compressIndicesR = oncePerSelection((indices) => {
     first = undefined
   }
   return terms.length > 1 ? `c(${terms.join(', ')})` : (terms[0] ?? 'integer(0)')
-})
-
-const keyList = oncePerSelection((keys) => keys.join(', '))
+}
 
 const sqlName = (name: string) => (/^\w+$/.test(name) ? name : `"${name.replaceAll('"', '""')}"`)
 
-/** `source` is the object in memory. Brackets, because `dplyr::slice` counts per group and refuses bare geometries. */
+function writeLine(name: string, source: string, meta: DatasetMeta, { indices, keyColumn }: DatasetSelection): string {
+  if (keyColumn) {
+    const where = rStr(`${sqlName(keyColumn)} IN (${indices.join(', ')})`)
+    return `${rName(name)} <- tvik_materialize(${meta.path}, where = ${where})`
+  }
+  // Brackets, because `dplyr::slice` counts per group and refuses bare geometries.
+  const isVector = meta.cls.startsWith('sfc') || meta.cls === 'geos_geometry'
+  return `${rName(name)} <- ${source}[${compressIndicesR(indices)}${isVector ? '' : ', , drop = FALSE'}]`
+}
+
+/** A selection may hold 100,000 scattered rows, and the code is built anew for every key that is typed. */
+const written = new WeakMap<readonly number[], { about: string; line: string }>()
+
+/** `source` is the object in memory. */
 export function sliceSelectionLine(
   name: string,
   source: string,
   meta: DatasetMeta,
   selection: DatasetSelection,
 ): string {
-  const { indices, keyColumn } = selection
-  if (keyColumn) {
-    const opening = rStr(`${sqlName(keyColumn)} IN (`).slice(0, -1)
-    return `${rName(name)} <- tvik_materialize(${meta.path}, where = ${opening}${keyList(indices)})")`
-  }
-  const isVector = meta.cls.startsWith('sfc') || meta.cls === 'geos_geometry'
-  return `${rName(name)} <- ${source}[${compressIndicesR(indices)}${isVector ? '' : ', , drop = FALSE'}]`
+  const about = [name, source, meta.cls].join('\n')
+  const known = written.get(selection.indices)
+  const line = known?.about === about ? known.line : writeLine(name, source, meta, selection)
+  written.set(selection.indices, { about, line })
+  return line
 }

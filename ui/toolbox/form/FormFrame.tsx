@@ -2,7 +2,6 @@ import { Check, Play } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { Button, type ButtonProps } from '@/core/components/Button'
 import { ErrorLine } from '@/core/components/fields'
-import { Spinner } from '@/core/components/Spinner'
 import { Tooltip } from '@/core/components/Tooltip'
 import { errorMessage } from '@/core/r/errors'
 import type { ToolOperation } from '../model'
@@ -73,7 +72,7 @@ export function PipeButton({ tooltip, ...props }: ButtonProps & { tooltip: strin
 export function RunButton({ running, disabled, children, ...props }: ButtonProps & { running?: boolean }) {
   return (
     <Button size="sm" disabled={running || disabled} {...props}>
-      {running ? <Spinner className="size-3.5 text-current" /> : <Play className="size-3.5" />}
+      <Play className="size-3.5" />
       {running ? 'Running…' : children}
     </Button>
   )
