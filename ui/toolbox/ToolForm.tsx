@@ -4,7 +4,7 @@ import { Checkbox } from '@/core/components/fields'
 import { CodePreview } from './form/CodePreview'
 import { FieldRow } from './form/FieldRow'
 import { FormFrame, PipeButton, RunButton, useRun } from './form/FormFrame'
-import { initValues, type ToolField, type ToolOperation } from './model'
+import { datasetFields, initValues, type ToolField, type ToolOperation } from './model'
 import { predictColumns, type ToolPipeline } from './pipeline'
 import { chosenObjects, codeOf, type FormState, isStoredLayer, planTool, withValue } from './plan'
 import { runTool } from './run-tool'
@@ -18,8 +18,8 @@ type ToolFormProps = {
 }
 
 const initialForm = (tool: ToolOperation, pipeline: ToolPipeline | null): FormState => ({
-  values: { ...initValues(tool), ...(pipeline && { ds: pipeline.initialDs }) },
-  typedOutput: null,
+  values: { ...initValues(tool), ...(pipeline && { [datasetFields(tool)[0]?.id ?? 'ds']: pipeline.initialDs }) },
+  typedOutput: pipeline?.finalOutputName ?? null,
   unticked: [],
 })
 
