@@ -65,7 +65,9 @@ function Control({ field, values, onChange, columnsOf, dialect }: FieldRowProps)
 
 /** Two of these stand side by side. */
 const isShort = (field: ToolField) =>
-  field.type === 'column' || field.type === 'band' ? !field.multi : field.type === 'number' || field.type === 'select'
+  field.type === 'column' || field.type === 'band'
+    ? !field.multi
+    : ['number', 'select', 'output-name'].includes(field.type)
 
 /** One field of a form under its label, while its tool shows it. */
 export function FieldRow(props: FieldRowProps) {
