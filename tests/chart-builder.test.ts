@@ -123,7 +123,15 @@ test('the variables follow the session, and are none for what has no columns', a
   await scatter('autos', ['power'])
   await chart.choose('runs')
   await expect.poll(() => chart.dialog.locator('[draggable=true]').count()).toBe(0)
-  await chart.choose('runs <- 1')
+})
+
+test('code typed as the dataset runs neither for the variables nor for the preview', async () => {
+  await scatter()
+  await chart.previewed()
+  await chart.choose('assign("runs", 1, globalenv())')
+  await chart.preview.getByText('Select a dataset to begin.').waitFor()
+  expect(await chart.code()).toContain('ggplot(assign("runs", 1, globalenv()),')
+  await chart.choose('autos')
   await chart.previewed()
   expect(await app.r('cat(runs)')).toBe('0')
 })

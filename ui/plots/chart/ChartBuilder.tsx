@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { Modal } from '@/core/components/Modal'
 import { fieldsOf } from '@/core/controls/bind'
 import { Section } from '@/core/controls/Section'
+import { isAccessPath } from '@/core/r/code'
 import { AestheticSlot } from './AestheticSlot'
 import { AES_SLOTS, firstEmptySlot } from './aesthetics'
 import { buildGgplotCode } from './code'
@@ -24,7 +25,9 @@ export default function ChartBuilder({ onClose }: { onClose(): void }) {
   const [draggedType, setDraggedType] = useState<VarType>()
   const { datasetCode, columns } = useDataset(chart.dataset)
   const code = buildGgplotCode({ ...chart, dataset: datasetCode })
-  const preview = usePreview(chart, code)
+  // The preview runs unasked, so it takes only what names an object: `q()` in the field would end R.
+  const hasDataset = isAccessPath(datasetCode)
+  const preview = usePreview(chart, hasDataset ? code : '')
 
   const part = fieldsOf(chart, setChart)
   const mapping = fieldsOf(chart.aes, part('aes').onChange)
@@ -92,7 +95,7 @@ export default function ChartBuilder({ onClose }: { onClose(): void }) {
           {tab === 'Theme' && <ThemeTab {...part('theme')} />}
         </div>
       </div>
-      <ResultColumn code={code} preview={preview} hasDataset={chart.dataset !== ''} onDrawn={onClose} />
+      <ResultColumn code={code} preview={preview} hasDataset={hasDataset} onDrawn={onClose} />
     </Modal>
   )
 }

@@ -8,12 +8,7 @@ import type { EnvironmentListing } from '@/core/r/protocol'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import type { Columns } from './var-types'
 
-const NAME = '([\\p{L}\\w.]+|`[^`\\\\]+`)'
-/** `mtcars`, `results$fit`, `sheets[[2]]`. Nothing else is looked up: R would run it, half typed, at every keystroke. */
-const ACCESS_PATH = new RegExp(`^${NAME}(\\$${NAME}|\\[\\[(\\d+|"[^"\\\\]*")\\]\\])*$`, 'u')
-
-function typedAddress(environments: EnvironmentListing, text: string): ObjectAddress | undefined {
-  if (!ACCESS_PATH.test(text)) return undefined
+function typedAddress(environments: EnvironmentListing, text: string): ObjectAddress {
   const inPackage = environments.find((entry) => entry.isSearchPath && entry.objects.some(({ name }) => name === text))
   return { accessPath: text, envName: inPackage?.name ?? GLOBAL_ENV }
 }
@@ -24,6 +19,6 @@ export function useDataset(text: string): { datasetCode: string; columns: Column
   useEffect(() => void fetchEnvironments({ inBackground: true }), [])
 
   const address = listedObjects(environments).get(text) ?? typedAddress(environments, text)
-  const columnsOf = useLookUp(lookUpColumns, address ? [address] : [])
-  return { datasetCode: objectCode(environments, text), columns: (address && columnsOf(address)) ?? [] }
+  const columnsOf = useLookUp(lookUpColumns, [address])
+  return { datasetCode: objectCode(environments, text), columns: columnsOf(address) ?? [] }
 }
