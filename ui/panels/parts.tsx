@@ -1,15 +1,8 @@
 /** What the three workspace panels have in common around their trees. */
-import { RefreshCw } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '@/core/components/Button'
-import { cn } from '@/core/components/cn'
-import { IconButton } from '@/core/components/IconButton'
 import { EmptyState } from '@/core/components/Panel'
 import { Spinner } from '@/core/components/Spinner'
-
-export function RefreshButton({ label, busy, onClick }: { label: string; busy: boolean; onClick(): void }) {
-  return <IconButton icon={RefreshCw} label={label} iconClassName={cn(busy && 'animate-spin')} onClick={onClick} />
-}
 
 type ListingBodyProps = { isFirstLoad: boolean; error: string | null; onRetry(): void; children: ReactNode }
 

@@ -1,12 +1,12 @@
-import { Check, ChevronDown, RefreshCw } from 'lucide-react'
+import { Check, ChevronDown } from 'lucide-react'
 import { Popover } from 'radix-ui'
 import { useRef, useState } from 'react'
 import { Button } from '@/core/components/Button'
 import { cn } from '@/core/components/cn'
 import { ErrorLine } from '@/core/components/fields'
-import { IconButton } from '@/core/components/IconButton'
 import { OptionRows } from '@/core/components/OptionList'
 import { SearchBox } from '@/core/components/Panel'
+import { RefreshButton } from '@/core/components/RefreshButton'
 import { containing, useOptionList } from '@/core/components/use-option-list'
 import { useApiKeysStore } from '@/core/stores/api-keys'
 import { fetchLocalModels, type LocalModelList } from '../local-models'
@@ -69,14 +69,7 @@ export function ModelSelectorPopup({ provider }: { provider: string }) {
                 list.open()
               }}
             />
-            {refresh && (
-              <IconButton
-                icon={RefreshCw}
-                label="Refresh"
-                iconClassName={cn(isFetching && 'animate-spin')}
-                onClick={refresh}
-              />
-            )}
+            {refresh && <RefreshButton busy={isFetching} onClick={refresh} />}
           </div>
           {note && <p className="px-2 text-muted leading-6">{note}</p>}
           <ErrorLine className="px-2 py-1">{error}</ErrorLine>

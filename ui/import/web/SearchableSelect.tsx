@@ -1,10 +1,10 @@
-import { Check, ChevronsUpDown, RefreshCw, Search } from 'lucide-react'
+import { Check, ChevronsUpDown, Search } from 'lucide-react'
 import { Popover } from 'radix-ui'
 import { useMemo, useState } from 'react'
 import { cn } from '@/core/components/cn'
 import { ErrorLine, FIELD_SURFACE } from '@/core/components/fields'
-import { IconButton } from '@/core/components/IconButton'
 import { OptionRows } from '@/core/components/OptionList'
+import { RefreshButton } from '@/core/components/RefreshButton'
 import { Spinner } from '@/core/components/Spinner'
 import { useOptionList } from '@/core/components/use-option-list'
 import type { SelectOption } from './query'
@@ -72,14 +72,7 @@ export function SearchableSelect(props: SearchableSelectProps) {
               value={filter}
               onChange={({ target }) => search(target.value)}
             />
-            {onRefresh && (
-              <IconButton
-                icon={RefreshCw}
-                label="Refresh"
-                iconClassName={cn(loading && 'animate-spin')}
-                onClick={onRefresh}
-              />
-            )}
+            {onRefresh && <RefreshButton busy={loading} onClick={onRefresh} />}
           </div>
           <ErrorLine className="px-3 pt-2" role="none">
             {error}

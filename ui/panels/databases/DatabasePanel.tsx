@@ -4,9 +4,9 @@ import { Button } from '@/core/components/Button'
 import { ErrorLine } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
 import { Panel, PanelHeader, SearchBox } from '@/core/components/Panel'
+import { RefreshButton } from '@/core/components/RefreshButton'
 import { Spinner } from '@/core/components/Spinner'
 import { useDatabaseStore } from '@/core/stores/databases'
-import { RefreshButton } from '../parts'
 import { handleCreated, handleOpenFromDialog, handleRefresh, refreshRecents } from './actions'
 import { CreateDatabaseDialog } from './CreateDatabaseDialog'
 import { DatabaseTree } from './DatabaseTree'
@@ -31,7 +31,7 @@ export function DatabasePanel() {
   return (
     <Panel label="Databases">
       <PanelHeader title="Databases">
-        <RefreshButton label="Refresh" busy={isLoading} onClick={handleRefresh} />
+        <RefreshButton busy={isLoading} onClick={handleRefresh} />
         <IconButton icon={Plus} label="Create database" onClick={() => setShowCreate(true)} />
         <IconButton icon={FolderOpen} label="Open .Tvik file" onClick={handleOpenFromDialog} />
         <IconButton icon={X} label="Close panel" onClick={toggleOpen} />

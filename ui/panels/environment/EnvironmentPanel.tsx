@@ -2,11 +2,12 @@ import { Eye, Plus, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { IconButton } from '@/core/components/IconButton'
 import { Panel, PanelHeader, SearchBox } from '@/core/components/Panel'
+import { RefreshButton } from '@/core/components/RefreshButton'
 import { fetchEnvironments } from '@/core/r/environments'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { SaveConflictDialog } from '../databases/SaveConflictDialog'
 import type { SaveConflict } from '../databases/save-object'
-import { ListingBody, RefreshButton } from '../parts'
+import { ListingBody } from '../parts'
 import { handleCreateEnv } from './actions'
 import { LoadMenu, SaveMenu } from './DataFileMenus'
 import { EnvironmentTree } from './EnvironmentTree'
@@ -30,7 +31,7 @@ export function EnvironmentPanel() {
   return (
     <Panel label="Environment">
       <PanelHeader title="Environment">
-        <RefreshButton label="Refresh" busy={isLoading} onClick={() => fetchEnvironments()} />
+        <RefreshButton busy={isLoading} onClick={() => fetchEnvironments()} />
         <IconButton
           icon={Eye}
           label={userFilterActive ? 'Show non-user objects' : 'Hide non-user objects'}
