@@ -42,7 +42,7 @@ export default function ChartBuilder({ onClose }: { onClose(): void }) {
       title="Create Chart"
       onClose={onClose}
       className="top-[5vh] h-[90vh] max-h-none w-[92vw] max-w-300"
-      bodyClassName="grid grid-cols-[minmax(9rem,14rem)_minmax(20rem,23rem)_minmax(16rem,1fr)] grid-rows-1 divide-x p-0"
+      bodyClassName="grid grid-cols-[minmax(9rem,14rem)_minmax(20rem,23rem)_minmax(17rem,1fr)] grid-rows-1 divide-x p-0"
     >
       <VariablesColumn
         dataset={chart.dataset}
