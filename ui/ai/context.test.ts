@@ -67,19 +67,20 @@ test('the console section is single-spaced, and masked before it is cut', () => 
 test('rows are asked for once per named object, and of no function', async () => {
   const table = { totalRows: 9, classes: [], sfColumn: null, storages: [] }
   const asked = vi.spyOn(rClient, 'getObjectDataFrame').mockImplementation(async (name) => {
-    if (name === 'iris') throw new Error('timeout')
+    if (name === 'iris' || name === 'süd 2') throw new Error('timeout')
     return { success: true, ...table, columns: [{ name: 'k', type: '' }], rows: name === '_raw' ? [[KEY], ['2']] : [] }
   })
   const listing = [
-    entry('.GlobalEnv', object('_raw', 'data.frame'), object('unnamed', 'data.frame')),
+    entry('.GlobalEnv', object('_raw', 'data.frame'), object('unnamed', 'data.frame'), object('süd 2', 'sf')),
     entry('attached', object('.t', 'data.frame')),
     entry('package:x', object('iris', 'data.frame'), object('with', 'function'), object('show', 'standardGeneric')),
   ]
-  const prompt = await buildSystemPrompt('show [.t] with iris, [_raw] and _raw.', listing, [], true)
+  const prompt = await buildSystemPrompt('show [.t] with iris, [_raw], [süd 2] and _raw.', listing, [], true)
   expect(asked.mock.calls).toEqual([
     ['iris', 'package:x', 'iris', 0, 5],
     ['_raw', '.GlobalEnv', '`_raw`', 0, 5],
     ['.t', 'as.environment("attached")', '.t', 0, 5],
+    ['süd 2', '.GlobalEnv', '`süd 2`', 0, 5],
   ])
   expect(prompt.split('directly from the data.\n\n')[1]).toBe(
     '## Referenced Object Previews\n### `_raw` preview\n| k |\n| --- |\n| ******** |\n| 2 |\n\n### `.t` preview\n| k |\n| --- |\n',

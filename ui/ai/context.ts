@@ -72,7 +72,8 @@ export function buildConsoleContext(entries: readonly ConsoleLine[], maxEntries 
 export function detectMentionedObjects(text: string, listing: EnvironmentListing): string[] {
   const names = new Set(listing.flatMap(({ objects }) => objects.map(({ name }) => name)))
   const bare = text.match(/\b[A-Za-z_.][\w.]*\b/g) ?? []
-  const bracketed = text.match(/(?<=\[)[A-Za-z_.][\w.]*(?=\])/g) ?? []
+  // Completion writes any name between the brackets, also one with blanks or accents.
+  const bracketed = text.match(/(?<=\[)[^[\]]+(?=\])/g) ?? []
   return [...new Set([...bare, ...bracketed])].filter((word) => names.has(word))
 }
 

@@ -224,7 +224,7 @@ With every message the provider gets:
 - The **conversation** so far.
 - The name, class and size of **each of your objects**, with a table's columns and a vector's first values.
 - The last 25 entries of the **console**.
-- The **first five rows** of every table that your message names.
+- The **first five rows** of every table in memory that your message names.
 - In autopilot, what the model's code **prints**.
 
 Keys stored in Settings are masked in what comes from your session. Other secrets are not, nor is anything you type into
