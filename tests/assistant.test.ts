@@ -50,6 +50,13 @@ function heldCode() {
   }
 }
 
+async function openBareProject() {
+  const path = join(app.dir, 'bare.tervikproj')
+  await app.page.evaluate((path) => desktopBridge.project.pack(path, '{"version":2}', null), path)
+  await chooseInProjectMenu(app, 'Load…')
+  await app.chooseFile(path)
+}
+
 test('a cloud provider without a key says so, and the box keeps its text', async () => {
   await toggleAssistant(app)
   await assistant(app).getByText('No objects loaded yet').waitFor()
@@ -144,12 +151,14 @@ test('a reply is Markdown that fetches nothing and keeps to its bubble', async (
     [row('column'), row('---'), row('1')].join('\n'),
     `\`\`\`r\n${code}\n\`\`\``,
     '[CRAN](https://example.org/cran) <img src="https://example.org/a.png"> ![a chart](https://example.org/?data=1)',
+    '[nowhere](file:///etc/passwd)',
   ].join('\n\n')
   await newChat([{ text }])
   expect(await ask(app, '**as typed**')).toContain('<img src="https://example.org/a.png"> a chart')
   expect((await bubbles())[0]).toBe('**as typed**')
   expect(await assistant(app).locator('img').count()).toBe(0)
   expect(await replies(app).getByRole('link', { name: 'a chart' }).getAttribute('href')).toContain('?data=1')
+  expect(await replies(app).getByRole('link').allTextContents()).toEqual(['CRAN', 'a chart'])
   expect(await replies(app).locator('.hljs-keyword').textContent()).toBe('function')
   const log = assistant(app).getByRole('log')
   expect(await log.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
@@ -173,9 +182,12 @@ describe('in autopilot', () => {
 
   test.each(['Ollama', 'LM Studio'] as const)('%s runs code in the console, until R is lost', async (provider) => {
     const calls = ['x <- 42; print(x)', 'stop("no luck")', 'y <- 1']
-    const model = await newChat([{ code: calls }, { text: 'It is 42.' }, { code: ['quit()', 'second <- 1'] }], provider)
+    const model = await newChat(
+      [{ text: 'One moment.', code: calls }, { text: '# It is 42.' }, { code: ['quit()', 'second <- 1'] }],
+      provider,
+    )
     await app.page.getByRole('button', { name: /^Clear console/i }).click()
-    expect(await ask(app, 'Compute')).toBe('It is 42.')
+    expect(await ask(app, 'Compute')).toBe('One moment.\n\nIt is 42.')
     expect(model.toolResults()).toEqual(['[1] 42', 'no luck', '(no output)'])
     const entries = await app.consoleEntries()
     expect(entries.map(({ type }) => type)).toEqual(['input', 'output', 'input', 'error', 'input'])
@@ -219,7 +231,10 @@ describe('in autopilot', () => {
     await nothingRan()
   })
 
-  test("a new project stops the send, also a call that waits behind the user's own code", async () => {
+  test.each([
+    ['starting', () => chooseInProjectMenu(app, 'New')],
+    ['opening', openBareProject],
+  ])("%s a project stops the send, also a call that waits behind the user's own code", async (_, changeProject) => {
     const [own, reply] = [heldCode(), heldText('', '')]
     const model = await newChat([{ text: reply.text, code: ['second <- 1', 'second <- 2'] }])
     await startAsking(app, 'Work')
@@ -231,7 +246,7 @@ describe('in autopilot', () => {
     await expect.poll(() => consoleText(app)).toContain('second <- 1')
 
     const reset = app.page.waitForRequest('**/session/reset')
-    await chooseInProjectMenu(app, 'New')
+    await changeProject()
     await reset
     await button('Send').waitFor()
     own.release()

@@ -70,13 +70,21 @@ async function streamReply(send: Send, request: Omit<SendMessageOptions, 'onChun
   const { beginStream, appendStreamChunk, setTokenUsage, finalizeStream } = useAiStore.getState()
   const stream = beginStream()
   const { signal } = stream
+  // The text after a run begins a paragraph: glued to the sentence before, a heading or a code fence would be none.
+  let gap = ''
   try {
     await sendMessage({
       ...request,
       signal,
-      onChunk: (text) => current === send && appendStreamChunk(text),
+      onChunk(text) {
+        if (current === send) appendStreamChunk(gap + text)
+        gap = ''
+      },
       onUsage: (used, total) => current === send && setTokenUsage(used, total),
-      onToolCall: ({ code }) => runForModel(code, signal),
+      onToolCall({ code }) {
+        if (useAiStore.getState().streamingContent !== '') gap = '\n\n'
+        return runForModel(code, signal)
+      },
     })
   } catch (failure) {
     // A server that has reported a failure may go on sending.

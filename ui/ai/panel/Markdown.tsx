@@ -11,7 +11,9 @@ export function extractText(node: ReactNode): string {
   return isValidElement<{ children?: ReactNode }>(node) ? extractText(node.props.children) : ''
 }
 
-function Link({ href, children }: { href?: string; children?: ReactNode }) {
+/** Only web addresses open, so nothing else looks like a link. */
+function Link({ href = '', children }: { href?: string; children?: ReactNode }) {
+  if (!/^https?:/i.test(href)) return children
   return (
     <a href={href} title={href} target="_blank" rel="noreferrer">
       {children}
