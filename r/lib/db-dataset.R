@@ -116,7 +116,7 @@
 }
 
 .tvik_bbox <- function(meta, body) {
-  extent <- if (.tvik_is_layer(meta)) .tvik_layer_extent(meta)
+  extent <- if (.tvik_is_layer(meta)) .tvik_shortest_extent(meta)
   list(bbox = if (!is.null(extent)) .or_else(.tervik_extent_lonlat(extent, .tvik_layer_crs(meta))), crs = meta$crs)
 }
 

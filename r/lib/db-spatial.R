@@ -90,11 +90,16 @@
   table
 }
 
-# NULL for a table without any geometry. wk comes with sf, and reads WKB without building R objects.
-.tvik_table_extent <- function(con, table, column) {
+# wk comes with sf, and reads WKB without building R objects.
+.tvik_table_wkb <- function(con, table, column, limit = NULL) {
   column <- .tvik_qid(column)
-  wkb <- .tvik_query(con, "SELECT ST_AsWKB(", column, ") FROM", .tvik_qid(table), "WHERE", column, "IS NOT NULL")[[1L]]
-  box <- unlist(unclass(wk::wk_bbox(wk::new_wk_wkb(wkb))), use.names = FALSE)
+  rows <- .tvik_query(con, "SELECT ST_AsWKB(", column, ") FROM", .tvik_qid(table), "WHERE", column, "IS NOT NULL", limit)
+  wk::new_wk_wkb(rows[[1L]])
+}
+
+# NULL for a table without any geometry.
+.tvik_table_extent <- function(con, table, column) {
+  box <- unlist(unclass(wk::wk_bbox(.tvik_table_wkb(con, table, column))), use.names = FALSE)
   if (all(is.finite(box))) box
 }
 
@@ -104,6 +109,21 @@
 
 .tvik_layer_extent <- function(meta) {
   if (anyNA(meta$bbox)) .tvik_table_extent(meta$con, meta$table_name, meta$geometry_column) else meta$bbox
+}
+
+# The extent to fit the map to. For a layer of degrees that lies around the date line, its east passes 180.
+.tvik_shortest_extent <- function(meta) {
+  extent <- .tvik_layer_extent(meta)
+  if (is.null(extent) || extent[[3L]] - extent[[1L]] <= 180) return(extent)
+  if (!.tervik_can_be_degrees(extent) || .tervik_is_projected(.tvik_layer_crs(meta))) return(extent)
+  # The first rows mostly tell a layer of the whole world, which spares reading the rest.
+  for (limit in list("LIMIT 1000", NULL)) {
+    wkb <- .tvik_table_wkb(meta$con, meta$table_name, meta$geometry_column, limit)
+    pieces <- unclass(wk::wk_envelope(wk::wk_flatten(wkb, max_depth = 8L)))
+    ends <- .tervik_finite(c(pieces$xmin, pieces$xmax) + 360 * (pieces$xmin < 0))
+    if (length(ends) > 0L && diff(range(ends)) > 180) return(extent)
+  }
+  replace(extent, c(1L, 3L), range(ends))
 }
 
 # The third byte of WKB holds the thousands of the type code, which stand for Z and M.

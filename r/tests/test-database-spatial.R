@@ -65,6 +65,13 @@ test_that("a layer is found at every zoom, also in the next turn of the world", 
   db$save("sf::st_transform(layer(c('POINT (178 -17)', 'POINT (-179 -17.5)')), 3460)", "fiji")
   expect_equal(keys_in(db, "fiji", c(179, -20, 185, -10)), 2)
   expect_equal(keys_in(db, "fiji", c(-185, -20, -179.5, -10)), 1)
+  fitted <- function(wkt) {
+    db$save(sprintf("layer(%s)", deparse1(wkt)), "wide")
+    unlist(db$call("/dataset/bbox", "wide")$bbox)
+  }
+  expect_equal(fitted(c("MULTIPOINT (172 52, -179 51)", "POINT EMPTY", "LINESTRING (-160 60, -130 55)")), c(172, 51, 230, 60))
+  expect_equal(fitted("LINESTRING (-179 0, 179 1)"), c(-179, 0, 179, 1))
+  expect_equal(fitted("MULTIPOINT (-120 0, 10 0, 140 1)"), c(-120, 0, 140, 1))
   db$save("sf::st_transform(layer(c('POINT (0 -89.9)', 'POINT (90 -70)', 'POINT (-135 -70)')), 3031)", "pole")
   expect_equal(keys_in(db, "pole", c(-180, -75, 180, -60)), 2:3)
 
