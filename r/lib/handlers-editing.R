@@ -28,16 +28,16 @@ handle_spatial_column <- function(body) {
   any(.tervik_dimensions(geometry) != "XY")
 }
 
-# What a Save runs: the sf or geos vector `x` with the geometries `wkt`, given in EPSG:4326, in place of its `rows`.
-tervik_set_geometries <- function(x, rows, wkt) {
-  stored <- .tervik_as_sfc(x)
-  placed <- .tervik_place_edits(.tervik_parse_edits(wkt), stored, rows)
-  if (inherits(x, "geos_geometry")) {
-    x[rows] <- geos::geos_read_wkb(sf::st_as_binary(sf::st_sfc(placed)), crs = wk::wk_crs(x))
-    return(x)
+# The WKT of the edits, which come in EPSG:4326, as the column is to store it. So the code of a Save needs none of ours.
+handle_spatial_place <- function(body) {
+  path <- .required(body, "accessPath")
+  stored <- .tervik_as_sfc(.editable_geometry(.resolve_access_path(path, body$envName), path, body$column))
+  wkt <- vapply(body$edits, .required, "", "wkt")
+  if (.tervik_needs_transform(sf::st_crs(stored))) {
+    rows <- vapply(body$edits, function(edit) edit$row + 1, 0)
+    wkt <- vapply(.tervik_place_edits(.tervik_parse_edits(wkt), stored, rows), .tervik_wkt, "")
   }
-  geometries <- replace(unclass(stored), rows, placed)
-  sf::st_set_precision(stats::setNames(.tervik_rebuild_sfc(geometries, sf::st_crs(x)), names(x)), sf::st_precision(x))
+  .success_response(edits = unname(Map(function(edit, text) list(row = edit$row, wkt = text), body$edits, wkt)))
 }
 
 # Tells for each row whether it is still the one that its mark was taken of, and if so gives it a fresh mark.

@@ -32,6 +32,7 @@
   "POST /spatial/geojson" = "handle_spatial_geojson",
   "POST /spatial/wkt" = "handle_spatial_wkt",
   "POST /spatial/column" = "handle_spatial_column",
+  "POST /spatial/place" = "handle_spatial_place",
   "POST /spatial/rows" = "handle_spatial_rows",
   "POST /data/preview" = "handle_data_preview",
   "POST /r/plot-preview" = "handle_plot_preview",

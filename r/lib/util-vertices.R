@@ -77,7 +77,6 @@
 # gets the stored coordinates again: its own row's, else a neighbour's.
 .tervik_place_edits <- function(edits, stored, rows) {
   crs <- sf::st_crs(stored)
-  if (!.tervik_needs_transform(crs)) return(lapply(edits, identity))
   placed <- .tervik_transform(sf::st_set_crs(edits, 4326L), crs)
   drawn <- lapply(edits, .tervik_vertices)
   # What cannot be transformed comes back empty.

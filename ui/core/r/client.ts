@@ -165,6 +165,9 @@ export class RClient extends RTransport {
   describeGeometryColumn(accessPath: string, envName: string, column: string) {
     return this.post<P.GeometryColumnInfo>('/spatial/column', { accessPath, envName, column })
   }
+  placeGeometries(accessPath: string, envName: string, column: string, edits: P.RowGeometry[]) {
+    return this.post<{ edits: P.RowGeometry[] }>('/spatial/place', { accessPath, envName, column, edits }, 2 * MINUTE)
+  }
   recognizeRows(accessPath: string, envName: string, column: string, rows: { row: number; mark?: string }[]) {
     return this.post<{ rows: P.RecognizedRow[] }>('/spatial/rows', { accessPath, envName, column, rows })
   }

@@ -86,6 +86,8 @@ export type GeometryColumnInfo = {
   projected: boolean
 }
 
+export type RowGeometry = { row: number; wkt: string }
+
 /** A row with what R knows it by. It is "swapped" when another row of equal geometry has taken its place. */
 export type RecognizedRow = { row: number; mark: string | null; state: 'same' | 'reshaped' | 'swapped' | 'gone' }
 

@@ -1,28 +1,32 @@
+import { isGeosColumn } from '@/core/column-types'
 import { qualifiedPath, rStr } from '@/core/r/code'
-import type { GeometryColumnInfo } from '@/core/r/protocol'
+import type { GeometryColumnInfo, RowGeometry } from '@/core/r/protocol'
 import { appendRowCode } from '@/dataviewer/code/row-code'
 import { buildDeleteRowsRCode } from '@/map/model/staged-edits'
 import type { EditedColumn } from '../session'
 
 export type CodeTarget = Omit<EditedColumn, 'colLib'> & Omit<GeometryColumnInfo, 'hasZM' | 'projected'>
-export type SaveEdit = { row: number; wkt: string }
 
 const pathOf = (target: CodeTarget) => qualifiedPath(target.accessPath, target.envName)
 
-/** One call that writes all edits; their WKT is in EPSG:4326. Null when there is nothing to write. */
-export function buildBatchedGeometryRCode(target: CodeTarget, edits: readonly SaveEdit[]): string | null {
-  if (edits.length === 0 || edits.some((edit) => !edit.wkt)) return null
+/** One block that writes all edits and runs in any R; their WKT is in the column's CRS. */
+export function buildBatchedGeometryRCode(target: CodeTarget, edits: readonly RowGeometry[]): string {
   const path = pathOf(target)
   const column = target.isTable ? `${path}[[${rStr(target.columnName)}]]` : path
-  return [
-    `${column} <- tervik_set_geometries(`,
-    `  ${column},`,
-    `  rows = c(${edits.map(({ row }) => `${row + 1}L`).join(', ')}),`,
-    '  wkt = c(',
-    edits.map(({ wkt }) => `    ${rStr(wkt)}`).join(',\n'),
-    '  )',
-    ')',
-  ].join('\n')
+  const rows = `c(${edits.map(({ row }) => `${row + 1}L`).join(', ')})`
+  const texts = (indent: string) => edits.map(({ wkt }) => indent + rStr(wkt)).join(',\n')
+  if (isGeosColumn(target.type)) {
+    return `${column}[${rows}] <- geos::geos_read_wkt(c(\n${texts('  ')}\n), crs = wk::wk_crs(${column}))`
+  }
+  // Built anew from a plain list, so that its extent and its count of empty geometries are right.
+  return `${column} <- local({
+  old <- ${column}
+  shapes <- c(unclass(old))
+  shapes[${rows}] <- sf::st_as_sfc(c(
+${texts('    ')}
+  ))
+  sf::st_sfc(shapes, crs = sf::st_crs(old), precision = sf::st_precision(old))
+})`
 }
 
 export function appendEmptyRowCode(target: CodeTarget): string {

@@ -61,14 +61,15 @@ async function saveToMemory({ key, meta, edits }: Group) {
 
   const column = await checkRowsUnchanged(meta)
   checkTwoDimensional(meta, column.hasZM)
-  const code = buildBatchedGeometryRCode(column, writes)
-  if (!code) throw new Error(`Cannot generate save code for '${meta.accessPath}'.`)
-  await runOrThrow(code)
+  const { accessPath, envName, columnName } = meta
+  if (writes.some(({ wkt }) => !wkt)) throw new Error(`Cannot generate save code for '${accessPath}'.`)
+  const placed = await rClient.placeGeometries(accessPath, envName, columnName, writes)
+  if (!placed.success) throw new Error(placed.error)
+  await runOrThrow(buildBatchedGeometryRCode(column, placed.edits))
 
   spatialStore().clearPendingGeometryEdits(key)
   markAnew(meta)
-  const { accessPath, envName, columnName } = meta
-  const cells = writes.map(({ row, wkt }) => ({ rowIdx: row, columnName, value: wktToCellDisplay(wkt) }))
+  const cells = placed.edits.map(({ row, wkt }) => ({ rowIdx: row, columnName, value: wktToCellDisplay(wkt) }))
   triggerDataViewerCellUpdate(accessPath, envName, cells)
   triggerDataViewerRefresh(accessPath, envName)
   for (const { wkt } of writes.filter((write) => isCurvedWkt(write.wkt))) {

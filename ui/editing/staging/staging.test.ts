@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { buildWorkspaceData } from '@/app/persistence/workspace'
 import { rClient } from '@/core/r/client'
-import { GLOBAL_ENV, qualifiedPath, rName } from '@/core/r/code'
+import { GLOBAL_ENV, qualifiedPath, rName, rStr } from '@/core/r/code'
 import { afterDeletion, afterMove } from '@/core/row-changes'
 import { useSessionStore } from '@/core/stores/session'
 import { announceRowChange } from '@/map/model/announce-row-change'
@@ -162,7 +162,7 @@ describe.each([
   { kind: 'sf tibble', code: 'x <- sf::st_as_sf(tibble::as_tibble(swiss))' },
   { kind: 'sf without a CRS', code: 'x <- sf::st_set_crs(points, NA)' },
   { kind: 'sf with a column of another name', code: 'x <- sf::st_set_geometry(swiss, "geom")', column: 'geom' },
-  { kind: 'sf named like an argument of the save code', code: 'rows <- swiss', name: 'rows' },
+  { kind: 'sf named like a variable of the save code', code: 'shapes <- swiss', name: 'shapes' },
   { kind: 'sf with a blank in its name', code: '`my data` <- swiss', name: 'my data' },
   { kind: 'sf in an environment', code: 'e1 <- new.env(); e1$points <- swiss', name: 'points', envName: 'e1' },
   { kind: 'sfc', code: 'x <- swiss$geometry', column: null },
@@ -288,6 +288,22 @@ describe.each([
     await moveCoast(vertexOf(95, 3))
     expect(await r(`identical(xy(now[100])[${coastal + 1}, ], xy(was[95])[4, ])`)).toBe('[1] TRUE')
   })
+})
+
+test.each([
+  ['sf', 'swiss'],
+  ['named sfc', 'setNames(swiss$geometry, swiss$name)'],
+  ['geos', GEOS],
+])('the code of a Save needs nothing but its packages: %s', async (_kind, code) => {
+  await mapped(`x <- before <- ${code}`)
+  await movePoint(2, 8.5, 47)
+  await save()
+  const echoed = useSessionStore.getState().consoleHistory.findLast(({ type }) => type === 'input')?.text ?? ''
+  const judged = await r(`bare <- list2env(list(x = before), parent = baseenv())
+    eval(str2lang(${rStr(echoed)}), bare)
+    cat(identical(wk::as_wkb(bare$x), wk::as_wkb(x)), identical(names(x), names(before)), "")
+    cat(all.equal(c(sf::st_bbox(sf::st_as_sf(x))), unlist(unclass(wk::wk_bbox(wk::as_wkb(x))))))`)
+  expect(judged).toBe('TRUE TRUE TRUE')
 })
 
 test('a projected polygon crosses the date line in one piece, and a Save leaves its vertices as they are', async () => {
@@ -578,6 +594,22 @@ describe('curves', () => {
       cat(max(sf::st_distance(drawn, tervik_linearize(x))) / sf::st_distance(drawn[1], drawn[length(drawn)]))
     })`)
     expect(Number(share)).toBeLessThan(0.01)
+  })
+
+  test.each(['memory', 'database'])('keep their unmoved points in a projected CRS: %s', async (kind) => {
+    const ring = '(600000.1 6700000.2, 610000.3 6700000.4, 610000.5 6710000.6)'
+    const arc = '(610000.5 6710000.6, 604000.7 6708000.8, 600000.1 6700000.2)'
+    const code = `before <- sf::st_sf(geometry = sf::st_as_sfc("CURVEPOLYGON(COMPOUNDCURVE(${ring}, CIRCULARSTRING${arc}))", crs = 2154))`
+    if (kind === 'database') await sendDataset(await stored(code, 'bays'), [0, 45, 5, 50])
+    else await mapped(`x <- ${code}`)
+    await pick(kind === 'database' ? 1 : 0)
+    editStore().moveVertexTo({ ...FIRST_PATH, vertex: 1 }, 1.9, 47.3)
+    finish()
+    declinePendingRowAdd()
+    await save()
+    const judged = await r(`now <- ${kind === 'database' ? 'tvik_materialize(bays)' : 'x'}$geometry
+      cat(class(now)[1], which(unlist(now) != unlist(before$geometry)))`)
+    expect(judged).toBe('sfc_CURVEPOLYGON 2 5')
   })
 
   test('become straight pieces in geos, with a note', async () => {
