@@ -107,9 +107,8 @@ handle_db_preview_object <- function(body) {
 
 # A query gives its geometries as bare bytes, and doesn't know their CRS.
 .tvik_refuse_geometry_query <- function(query) {
-  con <- dbplyr::remote_con(query)
-  if (!inherits(con, "duckdb_connection")) return(invisible())
-  if (any(startsWith(.tvik_query(con, "DESCRIBE", dbplyr::remote_query(query))$column_type, "GEOMETRY"))) {
+  if (!inherits(dbplyr::remote_con(query), "duckdb_connection")) return(invisible())
+  if (any(startsWith(.tvik_query_types(query), "GEOMETRY"))) {
     stop(
       "Not saved: a query on a layer would lose its geometry. ",
       "Load the layer to the environment, make the change there and save that.", call. = FALSE
@@ -123,7 +122,7 @@ handle_db_preview_object <- function(body) {
   if (!is.null(proxy)) return(.tvik_load_object(.tvik_make_meta(proxy$handle, proxy$name)))
   if (!inherits(obj, "tbl_lazy")) return(obj)
   .tvik_refuse_geometry_query(obj)
-  dplyr::collect(obj)
+  tvik_collect(obj)
 }
 
 handle_db_import_object <- function(body) {
@@ -143,7 +142,7 @@ handle_db_preview_tbl <- function(body) {
     path <- .tvik_text_field(body, "varName")
     table <- .tvik_evaluate_path(path)
     if (!inherits(table, "tbl_lazy")) stop("'", path, "' is not a lazy database table")
-    rows <- dplyr::collect(utils::head(table, .tvik_count_field(body, "n", 500)))
+    rows <- tvik_collect(utils::head(table, .tvik_count_field(body, "n", 500)))
     .tvik_grid(as.list(rows), nrow(rows))
   })
 }

@@ -7,14 +7,21 @@
   if (length(table) == 1L) list(con = .or_else(dbplyr::remote_con(x)) %||% x$src$con, table = table)
 }
 
+.tvik_handle_of_con <- function(con) {
+  Find(function(handle) identical(.tervik_env$db_conns[[handle]]$con, con), names(.tervik_env$db_conns))
+}
+
+.tvik_object_of_table <- function(con, table) {
+  name <- .or_else(.tvik_query(con, "SELECT name FROM _tvik_objects WHERE table_name =", .tvik_literal(table))$name)
+  if (length(name) > 0L) name[1L]
+}
+
 .tvik_resolve_proxy <- function(x) {
   source <- .tvik_lazy_source(x)
   if (is.null(source)) return(NULL)
-  handle <- names(Filter(function(entry) identical(entry$con, source$con), .tervik_env$db_conns))
-  if (length(handle) == 0L) return(NULL)
-  sql <- "SELECT name FROM _tvik_objects WHERE table_name ="
-  name <- .or_else(.tvik_query(source$con, sql, .tvik_literal(source$table))$name)
-  if (length(name) > 0L) list(handle = handle[1L], name = name[1L])
+  handle <- .tvik_handle_of_con(source$con)
+  name <- if (!is.null(handle)) .tvik_object_of_table(source$con, source$table)
+  if (!is.null(name)) list(handle = handle, name = name)
 }
 
 # Binds a variable; it is a proxy from now on exactly when the record of its object is given.

@@ -23,7 +23,7 @@ handle_selection_query <- function(body) {
 .selectable_table <- function(x) {
   if (inherits(x, c("sfc", "sfg", "geos_geometry"))) return(sf::st_sf(geometry = .tervik_as_sfc(x)))
   if (inherits(x, "tbl_dbi")) {
-    x <- dplyr::collect(x)
+    x <- tvik_collect(x)
     # The grid shows a database table in the order of its key.
     if ("_tvik_rowid" %in% names(x)) x <- x[order(x[["_tvik_rowid"]]), ]
     # With their keys, no two rows would be duplicates.

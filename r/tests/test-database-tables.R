@@ -158,6 +158,33 @@ test_that("column changes carry attributes and variables along", {
   expect_match(db$refusal("/dataset/spatial-tile", "t"), "not supported")
 })
 
+test_that("a query is shown and saved with the values of its table", {
+  db <- local_database(server)
+  server$run('trips <- data.frame(
+    n = 1:3, start = as.POSIXct("2021-07-01 00:30", "Europe/Berlin") + 0:2, took = as.difftime(1:3 / 2, units = "hours"),
+    id = bit64::as.integer64("9007199254740993") + 0:2, small = bit64::as.integer64(1:3), m = units::set_units(1:3, m),
+    f = factor(c("z", "a", NA), c("z", "unused", "a"), ordered = TRUE), stops = I(list(1, 2:3, "a")),
+    row.names = c("x", "y", "z")
+  )')
+  db$save("trips", "Straße 1")
+  db$connect("Straße 1", "lazy")
+  queries <- c(
+    "dplyr::filter(%s, n > 1)", "dplyr::filter(%s, n > 5)", "head(dplyr::arrange(%s, dplyr::desc(n)), 2)",
+    "dplyr::rename(%s, took = start, start = took)", "dplyr::select(%s, id, m)", "dplyr::transmute(%s, m = n * 1.5)",
+    "dplyr::summarise(%s, last = max(id, na.rm = TRUE))", "dplyr::semi_join(%s, dplyr::filter(%1$s, n == 2), by = 'n')",
+    "dplyr::arrange(dplyr::inner_join(%s, dplyr::mutate(%1$s, n = n + 1L), by = 'n'), n)"
+  )
+  for (query in queries) {
+    db$save(sprintf(query, "lazy"), "result")
+    saved <- as.list(db$load("result"))
+    expect_identical(saved[!startsWith(names(saved), "_tvik")], as.list(server$value(sprintf(query, "trips"))), info = query)
+  }
+  shown <- server$post("/db/preview-tbl", varName = "dplyr::filter(lazy, n == 1)")
+  expect_equal(c(cells(shown, "start"), cells(shown, "id")), c("2021-07-01 00:30:00", "9007199254740993"))
+  db$save("dplyr::filter(lazy, n > 1)", "Straße 1")
+  expect_equal(rownames(db$load("Straße 1")), c("y", "z"))
+})
+
 test_that("files are neither created nor replaced by accident", {
   db <- local_database(server)
   missing <- file.path(dirname(db$path), "missing.Tvik")

@@ -11,7 +11,7 @@ type Exported = Pick<EnvironmentObject, 'name' | 'class' | 'tvikProxy'>
 /** The rows of a database, without the key that we added and with geometries as text: no format takes them raw. */
 function lazyTable(path: string, kind?: string): string {
   if (kind === 'geos') return `data.frame(geometry = geos::geos_write_wkt(tvik_materialize(${path})))`
-  if (!kind) return `as.data.frame(dplyr::select(${path}, !dplyr::any_of("_tvik_rowid")))`
+  if (!kind) return `dplyr::select(as.data.frame(tvik_collect(${path})), !dplyr::any_of("_tvik_rowid"))`
   if (kind !== 'sf') return `tvik_materialize(${path})`
   const asText = 'function(x) if (inherits(x, "sfc")) sf::st_as_text(x, digits = 15) else x'
   return `list2DF(lapply(tvik_materialize(${path}), ${asText}))`

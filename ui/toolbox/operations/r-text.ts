@@ -43,7 +43,7 @@ export function dsRef(values: ToolValues, meta: MetaByField, field = 'ds', fallb
   const known = meta[field]
   if (!known) return values[field] || fallback
   if (known.materializedAs) return rName(known.materializedAs)
-  return known.isDbTbl ? `dplyr::collect(${known.path})` : known.path
+  return known.isDbTbl ? `tvik_collect(${known.path})` : known.path
 }
 
 export const maybeLinearize = (expression: string, values: ToolValues) =>
