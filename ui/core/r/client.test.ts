@@ -10,7 +10,7 @@ import { noteMessage, startListening, stopListening } from './message-order'
 // A server that answers when the test says so: the real one can't be made to overlap or overtake on cue.
 const waiting: ServerResponse[] = []
 const server = createServer((_request, response) => waiting.push(response))
-const shell = { port: 0, block: vi.fn(async () => {}), unblock: vi.fn(async () => {}) }
+const shell = { port: 0, token: 'the-token', block: vi.fn(async () => {}), unblock: vi.fn(async () => {}) }
 const client = new RClient()
 
 async function answer(status: number, body: object, headers = {}) {
@@ -25,7 +25,7 @@ beforeAll(async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const address = server.address()
   shell.port = typeof address === 'object' && address ? address.port : 0
-  vi.stubGlobal('desktopBridge', { r: { getPort: () => shell.port, getToken: () => 'the-token' }, power: shell })
+  vi.stubGlobal('desktopBridge', { r: { getPort: () => shell.port, getToken: () => shell.token }, power: shell })
   await client.connect()
 })
 afterEach(stopListening)
@@ -58,6 +58,23 @@ test('overlapping evaluations share one power block, and R is busy until the las
   await Promise.all([answer(500, {}), Promise.allSettled(both)])
   expect(useSessionStore.getState().isExecuting).toBe(false)
   expect([shell.block.mock.calls.length, shell.unblock.mock.calls.length]).toEqual([1, 1])
+})
+
+test('a save does not overtake evaluations that wait for their turn', async () => {
+  const all = Promise.all([client.execute('slow()'), client.execute('x <- 1'), client.envSave([], 'a.RData')])
+  for (const output of ['first', 'second', 'third']) await answer(200, { success: true, output })
+  expect(await all).toMatchObject([{ output: 'first' }, { output: 'second' }, { output: 'third' }])
+})
+
+test('a new R gets nothing that was meant for the old one, and does not wait for its replies', async () => {
+  const old = Promise.allSettled([client.execute('crash()'), client.execute('unlink(x)')])
+  await expect.poll(() => waiting.length).toBe(1)
+  waiting.length = 0
+  shell.token = 'another'
+  await client.connect()
+  const [reply] = await Promise.all([client.execute('1'), answer(200, { success: true })])
+  expect(reply.success).toBe(true)
+  expect(await old).toMatchObject(Array(2).fill({ reason: { message: 'R ended before it answered.' } }))
 })
 
 test('a reply waits for the messages that it overtook', async () => {

@@ -18,7 +18,6 @@ const address = (name: string, envName: string, accessPath?: string) => ({
 /** One method per route of the R session server. */
 export class RClient extends RTransport {
   private readonly evaluationListeners = new Set<(code: string) => void>()
-  /** Requests sent side by side could overtake one another on their way to R. */
   private readonly inOrder = createQueue()
   private unanswered = 0
 
@@ -34,18 +33,14 @@ export class RClient extends RTransport {
     return this.post<{ systemNames: string[] }>('/session/init')
   }
   sessionReset() {
-    return this.post('/session/reset', {}, HOUR)
+    return this.change('/session/reset', {})
   }
   /** `signal` withdraws code that still waits for its turn; what R has begun goes on. */
   async execute(code: string, signal?: AbortSignal) {
     const { setExecuting } = useSessionStore.getState()
-    const evaluate = () => {
-      signal?.throwIfAborted()
-      return this.post<{ output: string }>('/r/execute', { code }, HOUR)
-    }
     if (++this.unanswered === 1) setExecuting(true)
     try {
-      return await withPowerBlock(() => this.inOrder(evaluate))
+      return await withPowerBlock(() => this.change<{ output: string }>('/r/execute', { code }, signal))
     } finally {
       setExecuting(--this.unanswered > 0)
       for (const listener of this.evaluationListeners) listener(code)
@@ -108,25 +103,25 @@ export class RClient extends RTransport {
     return this.get<{ environments: P.EnvironmentListing }>('/env/list', 30 * SECOND)
   }
   envRemove(name: string, envName: string) {
-    return this.post('/env/remove', { name, envName }, HOUR)
+    return this.change('/env/remove', { name, envName })
   }
   envRename(oldName: string, newName: string, envName: string) {
-    return this.post('/env/rename', { oldName, newName, envName }, HOUR)
+    return this.change('/env/rename', { oldName, newName, envName })
   }
   envCopy(name: string, fromEnv: string, toEnv: string, newName?: string) {
-    return this.post('/env/copy', { name, fromEnv, toEnv, newName }, HOUR)
+    return this.change('/env/copy', { name, fromEnv, toEnv, newName })
   }
   envMove(name: string, fromEnv: string, toEnv: string) {
-    return this.post('/env/move', { name, fromEnv, toEnv }, HOUR)
+    return this.change('/env/move', { name, fromEnv, toEnv })
   }
   envCreate(name: string, parentEnv?: string) {
-    return this.post('/env/create', { name, parentEnv }, HOUR)
+    return this.change('/env/create', { name, parentEnv })
   }
   envSave(envNames: string[], filePath: string, rdataLoadedNames: string[] = [], excludeSystem = false) {
-    return this.post('/env/save', { envNames, filePath, rdataLoadedNames, excludeSystem }, HOUR)
+    return this.change('/env/save', { envNames, filePath, rdataLoadedNames, excludeSystem })
   }
   envLoad(filePath: string, envName: string) {
-    return this.post<{ rdataLoadedNames: string[] }>('/env/load', { filePath, envName }, HOUR)
+    return this.change<{ rdataLoadedNames: string[] }>('/env/load', { filePath, envName })
   }
 
   // Objects
@@ -214,13 +209,13 @@ export class RClient extends RTransport {
   // Project databases
 
   dbCreate(filePath: string) {
-    return this.dbCall(this.post('/db/create', { filePath }, HOUR))
+    return this.dbCall(this.change('/db/create', { filePath }))
   }
   dbOpen(filePath: string) {
-    return this.dbCall(this.post<{ handle: string; objects: P.DatabaseObject[] }>('/db/open', { filePath }, HOUR))
+    return this.dbCall(this.change<{ handle: string; objects: P.DatabaseObject[] }>('/db/open', { filePath }))
   }
   dbClose(handle: string) {
-    return this.dbCall(this.post('/db/close', { handle }, HOUR))
+    return this.dbCall(this.change('/db/close', { handle }))
   }
   dbProxies() {
     return this.dbCall(this.get<{ proxies: P.ProxyRecord[] }>('/db/proxies', HOUR))
@@ -233,16 +228,16 @@ export class RClient extends RTransport {
     return this.dbCall(this.post<{ objects: P.DatabaseObject[] }>('/db/list-objects', { handle }, HOUR))
   }
   dbDeleteObject(handle: string, name: string) {
-    return this.dbCall(this.post('/db/delete-object', { handle, name }, HOUR))
+    return this.dbCall(this.change('/db/delete-object', { handle, name }))
   }
   dbConnectObject(handle: string, name: string, varName: string, mode: 'connect' | 'load') {
-    return this.dbCall(this.post<{ code: string }>('/db/connect-object', { handle, name, varName, mode }, HOUR))
+    return this.dbCall(this.change<{ code: string }>('/db/connect-object', { handle, name, varName, mode }))
   }
   dbPreviewObject(handle: string, name: string, n = 100) {
     return this.dbCall(this.post<P.DatabaseRows | { message: string }>('/db/preview-object', { handle, name, n }))
   }
   dbImportObject(handle: string, sourceVarName: string, targetName: string, notes?: string) {
-    return this.dbCall(this.post('/db/import-object', { handle, sourceVarName, targetName, notes }, HOUR))
+    return this.dbCall(this.change('/db/import-object', { handle, sourceVarName, targetName, notes }))
   }
   dbPreviewTbl(varName: string, n = 100) {
     return this.dbCall(this.post<P.DatabaseRows>('/db/preview-tbl', { varName, n }))
@@ -291,6 +286,18 @@ export class RClient extends RTransport {
   }
   datasetBbox(ref: P.DatasetRef) {
     return this.dataset<{ bbox: P.Bbox | null; crs: string | null }>('bbox', ref, {})
+  }
+
+  /**
+   * What changes or saves the session reaches R in the order in which it was asked for: requests sent side by side
+   * could overtake one another. It is meant for the R that runs now, and fails when that one is replaced.
+   */
+  private change<Fields = object>(url: string, data: object, withdrawn?: AbortSignal) {
+    const { processReplaced } = this
+    return this.inOrder(() => {
+      withdrawn?.throwIfAborted()
+      return this.post<Fields>(url, data, HOUR, processReplaced)
+    })
   }
 
   private dataset<Fields = object>(operation: string, ref: P.DatasetRef, fields: object, timeout?: number) {

@@ -1,4 +1,4 @@
-import axios, { type AxiosInstance, type AxiosResponse, isAxiosError } from 'axios'
+import axios, { type AxiosInstance, type AxiosRequestConfig, type AxiosResponse, isAxiosError } from 'axios'
 import { isJsonObject } from '../json-file'
 import { isText } from '../records'
 import { hideSecrets } from '../secrets'
@@ -23,6 +23,12 @@ function hideSecretsIn(reply: unknown): void {
 /** The connection to the R session server: its address, its token and requests in JSON. */
 export class RTransport {
   private connection: { port: number; token: string | null; http: AxiosInstance } | null = null
+  private replacement = new AbortController()
+
+  /** A dead R's requests may stay open: its forked workers hold the sockets too. */
+  protected get processReplaced(): AbortSignal {
+    return this.replacement.signal
+  }
 
   get port(): number | null {
     return this.connection?.port ?? null
@@ -51,6 +57,10 @@ export class RTransport {
       baseURL: `http://127.0.0.1:${port}`,
       headers: { 'Content-Type': 'application/json', ...(token && { 'X-Session-Token': token }) },
     })
+    if (this.connection && this.connection.token !== token) {
+      this.replacement.abort()
+      this.replacement = new AbortController()
+    }
     this.connection = { port, token, http }
   }
 
@@ -58,8 +68,8 @@ export class RTransport {
     return this.request<Fields>({ method: 'GET', url, timeout })
   }
 
-  protected post<Fields = object>(url: string, data?: object, timeout = DEFAULT_TIMEOUT_MS) {
-    return this.request<Fields>({ method: 'POST', url, data, timeout })
+  protected post<Fields = object>(url: string, data?: object, timeout = DEFAULT_TIMEOUT_MS, signal?: AbortSignal) {
+    return this.request<Fields>({ method: 'POST', url, data, timeout, signal })
   }
 
   /** Never fails: a failed request becomes a reply without success. */
@@ -67,7 +77,7 @@ export class RTransport {
     return request.catch((failure) => ({ success: false, error: errorMessage(failure) }))
   }
 
-  private async request<Fields>(config: { method: string; url: string; data?: object; timeout: number }) {
+  private async request<Fields>(config: AxiosRequestConfig) {
     if (!this.connection) throw new Error('R client not initialized. Call connect() first.')
     try {
       const response = await this.connection.http.request<ServerResponse<Fields>>(config)
@@ -75,6 +85,7 @@ export class RTransport {
       hideSecretsIn(response.data)
       return response.data
     } catch (failure) {
+      if (config.signal?.aborted) throw new Error('R ended before it answered.')
       if (isAxiosError(failure)) {
         await untilBroadcastsArrived(failure.response)
         hideSecretsIn(failure.response?.data)
