@@ -64,6 +64,13 @@ test('an error line fails the start, and the exit after it is reported', async (
   expect([bridge.port, bridge.sessionToken]).toEqual([null, null])
 })
 
+test('nobody waits for the address of a child that has exited without a word', async () => {
+  const { bridge } = bridgeOn('exit 1', 600_000)
+  void bridge.start()
+  await bridge.startEnded()
+  expect(bridge.port).toBeNull()
+})
+
 test('a missing program fails at once, and the bridge can start another', async () => {
   const { bridge } = bridgeOn(`${READY}; ${STAY}`)
   bridge.setPath('/no/such/Rscript')

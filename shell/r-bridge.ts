@@ -40,7 +40,7 @@ async function removeTempFolder({ tempFolder }: RChild): Promise<void> {
 export class RBridge {
   /** Called when the current child exits without having been stopped. */
   onUnexpectedExit: (() => void) | null = null
-  #current: { child: RChild; attempt: Promise<void> } | null = null
+  #current: { child: RChild; attempt: Promise<void>; exit: Promise<unknown> } | null = null
   #configuredPath: string | null = null
   #tidying: Promise<unknown> = Promise.resolve()
 
@@ -76,9 +76,9 @@ export class RBridge {
     return this.#current.attempt
   }
 
-  /** Resolves when no start is under way, however it ended. */
+  /** Resolves when no start is under way, however it ended. The attempt of a child that exits fails only much later. */
   async startEnded(): Promise<void> {
-    await this.#current?.attempt.catch(() => {})
+    if (this.#current) await Promise.race([this.#current.attempt.catch(() => {}), this.#current.exit])
   }
 
   stop(): void {
@@ -132,12 +132,10 @@ export class RBridge {
       this.#current = null
       this.onUnexpectedExit?.()
     })
+    const exit = new Promise((resolve) => spawned.once('exit', resolve))
     // A program that could not be started never exits.
-    if (spawned.pid) {
-      const exit = new Promise((resolve) => spawned.once('exit', resolve))
-      this.#tidying = Promise.all([this.#tidying, exit.then(() => removeTempFolder(child))])
-    }
-    return { child, attempt: this.#awaitReady(child, spawned.stdout) }
+    if (spawned.pid) this.#tidying = Promise.all([this.#tidying, exit.then(() => removeTempFolder(child))])
+    return { child, exit, attempt: this.#awaitReady(child, spawned.stdout) }
   }
 
   #awaitReady(child: RChild, output: Readable): Promise<void> {
