@@ -28,6 +28,7 @@ const CASES = [
     'xlsx',
     `identical(${EXCEL}, list(long = "9007199254740993", short = 5))`,
   ],
+  ['x', 'data.frame', 'aggregate(mpg ~ am, mtcars, range)', 'xlsx', 'failed && identical(readLines("out"), "old")'],
   ['f', 'function', '{ u <- "°C"; function(x) x + 12 }', 'r', 'source("out", new.env())$value(1) == 13'],
   ['f', 'function', 'function(x) {\n  x # why\n}', 'r', 'readLines("out")[2] == "  x # why"'],
 ] as const

@@ -26,8 +26,9 @@ function dataExpression(path: string, { name, class: cls, tvikProxy }: Exported)
   return isPlain ? `data.frame(${name} = ${path})` : `setNames(data.frame(${path}), ${rStr(name)})`
 }
 
-/** writexl would write times in UTC, and round long integers. */
+/** writexl would keep only the first column of a matrix, write times in UTC, and round long integers. */
 const FOR_EXCEL = `data[] <- lapply(data, function(x) {
+    if (NCOL(x) > 1) stop("A column has columns of its own, which Excel can't hold: export as CSV", call. = FALSE)
     if (inherits(x, "POSIXt")) return(as.POSIXct(format(x, "%F %T"), "UTC", "%F %T") + as.numeric(x) %% 1)
     if (!inherits(x, "integer64")) return(x)
     if (any(abs(bit64::as.integer64(x)) >= 2^53, na.rm = TRUE)) as.character(x) else as.numeric(x)
