@@ -66,7 +66,7 @@ export function ConnectDialog({ object, mode, onClose }: ConnectDialogProps) {
       {replaces && (
         <p role="status" className="flex items-start gap-2 text-xs">
           <TriangleAlert className="shrink-0 text-warning" />
-          <span className="min-w-0 break-words">{`A variable "${varName}" already exists and will be replaced.`}</span>
+          <span className="wrap-anywhere">{`A variable "${varName}" already exists and will be replaced.`}</span>
         </p>
       )}
       <ErrorLine>{error}</ErrorLine>
