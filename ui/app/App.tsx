@@ -12,6 +12,10 @@ export function App() {
   return isPopout ? <PlotPopoutView /> : <MainApp />
 }
 
+function Starting() {
+  return <p className="grid h-full place-items-center text-muted">Starting R…</p>
+}
+
 function MainApp() {
   // Drawn any earlier, the window would flash in the wrong theme and with the wrong tabs.
   const [isRestored, setRestored] = useState(false)
@@ -23,7 +27,7 @@ function MainApp() {
 
   return (
     <>
-      <ErrorBoundary>{isRestored && <EditorLayout />}</ErrorBoundary>
+      <ErrorBoundary>{isRestored ? <EditorLayout /> : <Starting />}</ErrorBoundary>
       {/* Outside the boundary: closing the window asks these two, also from the error screen. */}
       <StagedEditsPrompt />
       <UnsavedChangesDialog />

@@ -28,14 +28,14 @@ async function restoreSpatialSettings(): Promise<void> {
 
 const restoreBasemap = async () => useBasemapStore.setState({ overrideBasemapId: await loadBasemap() })
 
-/** The code tabs come first, since they replace all tabs, the workspace's object tabs included. */
+/** The theme comes before the project, which waits for R; the code tabs before the workspace's, which they replace. */
 const RESTORE_STEPS = [
+  restoreTheme,
   loadSession,
   resumeProject,
   loadPlots,
   loadWorkspace,
   loadRecentProjects,
-  restoreTheme,
   restoreSpatialSettings,
   restoreBasemap,
 ]
