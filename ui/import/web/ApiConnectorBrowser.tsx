@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { useApiKeysStore } from '@/core/stores/api-keys'
 import { useSpatialStore } from '@/map/model/spatial-store'
@@ -19,7 +19,14 @@ type Choice = { key: string; value: string; turn: string }
 const selectionOf = (choices: Choice[]): LevelSelection =>
   Object.fromEntries(choices.map(({ key, value }) => [key, value]))
 
-export function ApiConnectorBrowser({ provider, onClose }: { provider: ApiProvider; onClose(): void }) {
+type BrowserProps = {
+  provider: ApiProvider
+  /** Scrolls away with the form, which needs the room in a low window. */
+  header: ReactNode
+  onClose(): void
+}
+
+export function ApiConnectorBrowser({ provider, header, onClose }: BrowserProps) {
   const { cascade } = provider
   const { servers, init, addServer, removeServer } = useStore(getServerStore(provider.id, provider.builtinServers))
   const [serverId, setServerId] = useState<string>()
@@ -54,6 +61,7 @@ export function ApiConnectorBrowser({ provider, onClose }: { provider: ApiProvid
   return (
     <>
       <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+        {header}
         <div className="flex flex-col gap-2 px-4 py-3">
           <p className="text-soft">{provider.description}</p>
           <ServerPicker

@@ -34,7 +34,7 @@ export function CapacityDialog({ probe, rowLimit, onChoose, onCancel }: Props) {
       title={titleOf(probe)}
       onClose={onCancel}
       onSubmit={() => onChoose(amount)}
-      className="top-[22vh] max-h-[72vh]"
+      className="top-[14vh] max-h-[80vh]"
       bodyClassName="grid gap-3"
       footer={
         <Button variant="outline" size="sm" onClick={onCancel}>
