@@ -21,8 +21,7 @@ export function ExportWarningToast({ onDismiss }: { onDismiss(): void }) {
       <div>
         <p className="font-semibold text-warning">Canvas export limitations</p>
         <p className="text-soft">
-          Resolution is capped at screen DPI (~96). For publication-quality output use Export to Tmap or Export to
-          ggplot.
+          The picture is made of pixels, even in a PDF. For vector output use Export to Tmap or Export to ggplot.
         </p>
       </div>
       <IconButton icon={X} label="Dismiss" className="-mt-1 -mr-1" onClick={onDismiss} />

@@ -5,6 +5,13 @@ import type { PlotFormat } from '@/core/r/protocol'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import type { Renderer } from '../exported-map'
 
+declare module 'maplibre-gl' {
+  interface MapLibreMap {
+    /** Follows the screen's ratio again. The renderer documents this, but its types leave it out. */
+    setPixelRatio(pixelRatio: null): void
+  }
+}
+
 export type CaptureOptions = { widthPx: number; heightPx: number; dpi: number; format: PlotFormat; marginPx: number }
 
 /** The longest side of a canvas that browsers make. */
@@ -33,7 +40,6 @@ function stageFor({ clientWidth, clientHeight }: HTMLElement, widthPx: number, h
 /** Lays the container out for the picture. On screen it keeps its place, and shows what it did. Returns the undoing. */
 function enterStage(container: HTMLElement, map: MapLibreMap, { width, height, scale }: Stage): () => void {
   const { cssText } = container.style
-  const ownRatio = map._overridePixelRatio
   const shown = container.getBoundingClientRect()
   const [x, y] = [(width - shown.width) / 2, (height - shown.height) / 2]
 
@@ -43,9 +49,7 @@ function enterStage(container: HTMLElement, map: MapLibreMap, { width, height, s
 
   return () => {
     container.style.cssText = cssText
-    // A ratio that was set would no longer follow the screen's.
-    map._overridePixelRatio = ownRatio
-    map.resize()
+    map.setPixelRatio(null)
   }
 }
 
