@@ -65,11 +65,17 @@ async function sendToMap(row: string) {
   await map.drawn()
 }
 
-/** Stores the object in a new project database and puts a variable that reads from there on the map. */
-async function addFromDatabase(object: string, varName: string) {
-  const filePath = inDir(`${varName}.Tvik`)
+async function newDatabase() {
+  const filePath = inDir('layers.Tvik')
   await app.request('/db/create', { filePath })
-  const { handle } = await app.request('/db/open', { filePath })
+  return (await app.request('/db/open', { filePath })).handle
+}
+
+let handle: unknown
+
+/** Stores the object in the project database and puts a variable that reads from there on the map. */
+async function addFromDatabase(object: string, varName: string) {
+  handle ??= await newDatabase()
   await app.request('/db/import-object', { handle, sourceVarName: object, targetName: object })
   await app.request('/db/connect-object', { handle, name: object, varName, mode: 'connect' })
   await sendToMap(varName)
@@ -267,6 +273,15 @@ describe('pictures', () => {
     return color.match(/\d+/g)?.map(Number) ?? []
   }
 
+  let shownTheme = ''
+  async function showTheme(theme: string) {
+    if (theme === shownTheme) return
+    await app.page.getByRole('button', { name: 'Settings', exact: true }).click()
+    await styles.press(theme)
+    await styles.close()
+    shownTheme = theme
+  }
+
   beforeAll(async () => {
     await map.removeAll()
     await app.r(
@@ -281,6 +296,10 @@ describe('pictures', () => {
     await styles.dialog.getByRole('textbox', { name: 'Primary color' }).fill('#ff0000')
     await styles.close()
     await map.jumpTo([6, 49], 8)
+    // The dialog remembers the folder.
+    await exports.open('IMG')
+    await exports.browse(app.dir)
+    await exports.close()
   })
 
   test.each([
@@ -289,9 +308,7 @@ describe('pictures', () => {
     ['Heaven', 'PNG'],
     ['Heaven', 'JPG'],
   ])('a wide picture from the narrow pane: %s, %s', async (theme, format) => {
-    await app.page.getByRole('button', { name: 'Settings', exact: true }).click()
-    await styles.press(theme)
-    await styles.close()
+    await showTheme(theme)
     await map.click([6, 49])
     await map.identifyPopup.waitFor()
     const [bounds, canvas, under] = [await map.bounds(), await map.canvas.boundingBox(), await ground()]
@@ -302,7 +319,6 @@ describe('pictures', () => {
     await exports.choosePreset('16:9')
     await exports.press(format)
     await exports.entry('File name').fill(name)
-    await exports.browse(app.dir)
     await exports.exportImage()
     await toast().waitFor()
     expect(await map.identifyPopup.isVisible()).toBe(true)
@@ -332,6 +348,7 @@ describe('pictures', () => {
     ).toBeLessThan(2500)
 
     expect([await map.bounds(), await map.canvas.boundingBox()]).toEqual([bounds, canvas])
+    expect(await (await map.renderer()).evaluate((map) => map.getPixelRatio() / devicePixelRatio)).toBe(1)
     await app.page.keyboard.press('Escape')
   })
 

@@ -84,22 +84,26 @@ export function findColors(app: App, file: string | Buffer, colors: Rgb[], slack
   const bytes = (typeof file === 'string' ? readFileSync(file) : file).toString('base64')
   return app.page.evaluate(
     async ({ bytes, colors, slack, area }) => {
-      const image = await createImageBitmap(new Blob([Uint8Array.from(atob(bytes), (char) => char.charCodeAt(0))]))
+      const text = atob(bytes)
+      const image = await createImageBitmap(new Blob([new Uint8Array(text.length).map((_, i) => text.charCodeAt(i))]))
       const { left = 0, top = 0, right = image.width, bottom = image.height } = area ?? {}
       const [width, height] = [Math.round(right - left), Math.round(bottom - top)]
-      const context = new OffscreenCanvas(width, height).getContext('2d')
+      const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })
       context?.drawImage(image, -Math.round(left), -Math.round(top))
-      const data = context?.getImageData(0, 0, width, height).data ?? []
-      const patches = colors.map((color): Patch => {
+      const data = context?.getImageData(0, 0, width, height).data ?? new Uint8ClampedArray()
+      const isNear = (i: number, value: number) => Math.abs(value - (data[i] ?? 0)) <= slack
+      // Millions of pixels: nothing is allocated in the loop.
+      const patches = colors.map(([red = 0, green = 0, blue = 0]): Patch => {
         let [count, left, top, right, bottom] = [0, width, height, -1, -1]
-        for (let i = 0; i < width * height; i++) {
-          if (
-            data[4 * i + 3] !== 255 ||
-            color.some((value, k) => k < 3 && Math.abs(value - (data[4 * i + k] ?? 0)) > slack)
-          )
-            continue
-          const [x, y] = [i % width, Math.floor(i / width)]
-          ;[count, left, top, right, bottom] = [count + 1, Math.min(left, x), Math.min(top, y), Math.max(right, x), y]
+        for (let y = 0, i = 0; y < height; y++) {
+          for (let x = 0; x < width; x++, i += 4) {
+            if (data[i + 3] !== 255 || !isNear(i, red) || !isNear(i + 1, green) || !isNear(i + 2, blue)) continue
+            count++
+            left = Math.min(left, x)
+            top = Math.min(top, y)
+            right = Math.max(right, x)
+            bottom = y
+          }
         }
         return { count, left, top, width: right - left + 1, height: bottom - top + 1 }
       })
