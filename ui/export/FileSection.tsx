@@ -7,7 +7,7 @@ import { Section } from '@/core/controls/Section'
 import { errorMessage } from '@/core/r/errors'
 import { consoleError } from '@/core/r/run'
 import type { MapExportOptions } from './code/params'
-import { type FileSettings, withFormat } from './code-settings'
+import { type FileSettings, renderedName, withFormat } from './code-settings'
 
 type FileSectionProps = Bound<FileSettings> & { onRender(options: MapExportOptions): void }
 
@@ -23,8 +23,8 @@ export function FileSection({ value: file, onChange, onRender }: FileSectionProp
 
   async function handleRenderSave() {
     try {
-      const path = await chooseTarget(directory, fileName)
-      if (path !== null) onRender({ path, width, height, units, dpi, format })
+      const path = await chooseTarget(directory, renderedName(file))
+      if (path !== null) onRender({ path, width, height, units, dpi })
     } catch (failure) {
       consoleError(errorMessage(failure))
     }

@@ -72,3 +72,7 @@ export function withFormat(file: FileSettings, format: PlotFormat): FileSettings
     ? file
     : { ...file, format, fileName: `${file.fileName.replace(/\.[^.]+$/, '')}.${format}` }
 }
+
+/** R tells the format by the ending, and stops at "report" or "Figure 1.2". */
+export const renderedName = ({ fileName, format }: FileSettings) =>
+  /\.[a-z]{3,4}$/i.test(fileName) ? fileName : `${fileName}.${format}`

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import { adjustBboxForAspectRatio, toRatioString } from './aspect-ratio'
-import { atOpening, INITIAL_SETTINGS, withAspect, withFormat } from './code-settings'
+import { atOpening, INITIAL_SETTINGS, renderedName, withAspect, withFormat } from './code-settings'
 import { INITIAL_SIZE, toPx, withExtension, withLockFlipped, withSide, withSides, withUnit } from './image/size'
 
 test('a box grows in one direction to the ratio', () => {
@@ -66,4 +66,11 @@ test('the lock keeps the ratio of an image, and fractions last until the export'
 test('a format replaces any ending of a rendered file, but only a format in the name of an image', () => {
   expect(withFormat({ ...INITIAL_SETTINGS.file, fileName: 'a.tif' }, 'pdf').fileName).toBe('a.pdf')
   expect([withExtension('a.tif', 'png'), withExtension('a.JPEG', 'pdf')]).toEqual(['a.tif.png', 'a.pdf'])
+})
+
+test('a rendered file without an ending gets that of its format', () => {
+  const names = ['report', 'Figure 1.2', 'a.JPEG'].map((fileName) =>
+    renderedName({ ...INITIAL_SETTINGS.file, fileName }),
+  )
+  expect(names).toEqual(['report.png', 'Figure 1.2.png', 'a.JPEG'])
 })

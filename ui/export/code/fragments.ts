@@ -21,13 +21,16 @@ export function basemapFetch(params: MapCodeParams, [first]: readonly ScriptLaye
   return { variable, code: `${rComment(`Fetch ${label} basemap tiles`)}\n${variable} <- ${call('get_tiles', args)}` }
 }
 
-export const saveArguments = ({ width, height, units, dpi, format }: MapExportOptions) => ({
+/** R's devices put a page number in place of "%d". */
+export const deviceFile = (path: string) => rStr(path.replace(/%(?=[^/\\]*$)/g, '%%'))
+
+export const saveArguments = ({ path, width, height, units, dpi }: MapExportOptions) => ({
   width: String(width),
   height: String(height),
   units: rStr(units),
   dpi: String(dpi),
   // R's own PDF device stops at fonts such as Arial.
-  device: format === 'pdf' && 'grDevices::cairo_pdf',
+  device: /\.pdf$/i.test(path) && 'grDevices::cairo_pdf',
 })
 
 export const saveMessage = (path: string) => `cat("Saved to: ", ${rStr(path)}, "\\n", sep = "")`

@@ -10,7 +10,7 @@ import { by, labelled, paramsOf, raster, type TestMap, vector } from './test-map
 import { generateTmapCode } from './tmap'
 
 const BOX = 'sf::st_bbox(c(xmin = 7, ymin = 46, xmax = 8, ymax = 47), crs = sf::st_crs(4326))'
-const PDF = { path: 'out/a "b".pdf', width: 8, height: 6, units: 'in', dpi: 150, format: 'pdf' } as const
+const PDF = { path: 'out/a "b".pdf', width: 8, height: 6, units: 'in', dpi: 150 } as const
 
 const tmap = (map: TestMap) => generateTmapCode(paramsOf(map))
 const ggplot = (map: TestMap) => generateGgplotCode(paramsOf(map))

@@ -4,7 +4,15 @@
  */
 import { rName, rStr } from '@/core/r/code'
 import type { ColorBinding } from '@/map/model/styles'
-import { fontface, isRaster, POINT_SHAPE_PCH, type ScriptLayer, type ScriptRaster, type ScriptVector } from './layers'
+import {
+  fontface,
+  isRaster,
+  isStroke,
+  POINT_SHAPE_PCH,
+  type ScriptLayer,
+  type ScriptRaster,
+  type ScriptVector,
+} from './layers'
 import type { MapCodeParams } from './params'
 import { call, GAP, type Link, named, type Omitted, rNum, written } from './r-text'
 import { categoryColors, rasterBandName, rasterLimits, rasterRampVector } from './rasters'
@@ -14,7 +22,7 @@ type Aesthetic = 'fill' | 'color'
 /** What is mapped through the scale in use: a column, or the names of layers that have one colour each. */
 type Scale = { binding?: ColorBinding; fixed: ScriptVector[] }
 
-const aestheticOf = ({ isStroke }: ScriptVector): Aesthetic => (isStroke ? 'color' : 'fill')
+const aestheticOf = (layer: ScriptVector): Aesthetic => (isStroke(layer) ? 'color' : 'fill')
 
 const newScale = (aesthetic: Aesthetic) => `ggnewscale::new_scale_${aesthetic}()`
 
@@ -36,13 +44,14 @@ function rasterScale({ raster, name }: ScriptRaster) {
   return `scale_fill_gradientn(colours = ${rasterRampVector(raster)}${cut}, na.value = NA, name = ${rStr(rasterBandName(raster))})`
 }
 
-function vectorGeom({ data, family, sym, opacity, isStroke }: ScriptVector, color: string): string {
+function vectorGeom(layer: ScriptVector, color: string): string {
+  const { data, family, sym, opacity } = layer
   const [border, alpha] = [rStr(sym.borderColor), rNum(opacity)]
   const styles = {
     polygon: { color: border, linewidth: rNum(sym.borderWidth), alpha: rNum(sym.fillOpacity) },
     line: { linewidth: rNum(sym.lineWidth), linetype: rStr(sym.lineDash), alpha },
     point: {
-      color: !isStroke && border,
+      color: !isStroke(layer) && border,
       size: rNum(sym.pointSize / 3),
       shape: String(POINT_SHAPE_PCH[sym.pointShape]),
       alpha,
@@ -76,7 +85,8 @@ export function layerComponents(layers: readonly ScriptLayer[], { activeView, an
     const beneath = scales.fill
     scales.fill = { fixed: [] }
     return [
-      manualScale('fill', beneath, title),
+      // Left without a name, a closed scale's legend reads "fill_ggnewscale_1".
+      manualScale('fill', beneath, title || 'fill'),
       (beneath.binding || beneath.fixed.length > 0) && newScale('fill'),
       call('geom_spatraster', args),
       rasterScale(layer),

@@ -1,7 +1,7 @@
 /** The map's layers as both dialects need them: their data as R code, and the style that is drawn. */
 import { qualifiedPath, rName, rStr } from '@/core/r/code'
 import type { Bbox } from '@/core/r/protocol'
-import { type DrawnFamily, drawnFamily } from '@/map/model/families'
+import { type DrawnFamily, drawnFamilies, drawnFamily } from '@/map/model/families'
 import { layerAccessPath } from '@/map/model/layers'
 import type { ColorBinding, LabelSettings, LayerSymbology, PointShape, RasterLayerInfo } from '@/map/model/styles'
 import type { SpatialLayer } from '@/map/model/types'
@@ -26,17 +26,21 @@ type Common = { name: string; data: string; opacity: number; isEmpty: boolean }
 export type ScriptRaster = Common & { raster: RasterLayerInfo }
 
 export type ScriptVector = Common & {
+  /** The highest of `families`, which are all the kinds of features that it holds. */
   family: DrawnFamily
+  families: DrawnFamily[]
   sym: LayerSymbology
   binding: ColorBinding | undefined
   bindsDates: boolean
-  /** Lines have no fill, and neither has R's cross: their colour is that of the stroke. */
-  isStroke: boolean
   /** `text` is R code over the columns of `table`. */
   labels: (LabelSettings & { text: string; table: string }) | null
 }
 
 export type ScriptLayer = ScriptRaster | ScriptVector
+
+/** Lines have no fill, and neither has R's cross: their colour is that of the stroke. */
+export const isStroke = ({ family, sym }: ScriptVector) =>
+  family === 'line' || (family === 'point' && sym.pointShape === 'cross')
 
 export function fontface(bold: boolean, italic: boolean): FontFace {
   if (bold) return italic ? 'bold.italic' : 'bold'
@@ -63,6 +67,14 @@ export function layerRef(layer: SpatialLayer, box: Bbox | null, facts?: LayerFac
   if (facts.class === 'sfg') data = `sf::st_sfc(${data})`
   if (!facts.hasCrs) data = `sf::st_set_crs(${data}, 4326)`
   return facts.hasCurves ? `tervik_linearize(${data})` : data
+}
+
+/** tmap can't draw a geometry collection, such as an intersection leaves: each of its members gets a row. */
+function withoutCollections(data: string, { geojson }: SpatialLayer): string {
+  const hasCollections = geojson.features.some(({ geometry }) => geometry?.type === 'GeometryCollection')
+  // One empty geometry would keep st_cast from splitting any.
+  const filled = `${data}[!sf::st_is_empty(${data}), ]`
+  return hasCollections ? `sf::st_cast(sf::st_cast(${filled}, "GEOMETRYCOLLECTION"), warn = FALSE)` : data
 }
 
 /** Undefined while the layer holds no feature to tell by. */
@@ -93,7 +105,7 @@ function labelText(layer: SpatialLayer, template: string): string {
 
 function scriptVector(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts): Omit<ScriptVector, 'name'> {
   const [family, sym, labels] = [drawnFamily(layer.geometryType), drawnSymbology(layer), drawnLabels(layer)]
-  const data = layerRef(layer, box, facts)
+  const data = withoutCollections(layerRef(layer, box, facts), layer)
   const table = facts?.class === 'sfc' || facts?.class === 'sfg' ? `sf::st_as_sf(${data})` : data
   const binding = sym.fillColorBinding
   return {
@@ -101,10 +113,10 @@ function scriptVector(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts)
     opacity: layer.opacity,
     isEmpty: layer.tileSource ? !!facts?.isEmpty : !layer.geojson.features.some(({ geometry }) => geometry),
     family,
+    families: drawnFamilies(layer.geometryType),
     sym,
     binding: binding && hasColumn(layer, binding.column) !== false ? binding : undefined,
     bindsDates: binding?.type === 'categorical' && holdsDates(layer, binding.column),
-    isStroke: family === 'line' || (family === 'point' && sym.pointShape === 'cross'),
     labels: labels?.enabled && labels.field.trim() ? { ...labels, table, text: labelText(layer, labels.field) } : null,
   }
 }

@@ -1,5 +1,5 @@
 import type { ExportUnit } from '@/core/export-units'
-import type { Bbox, PlotFormat } from '@/core/r/protocol'
+import type { Bbox } from '@/core/r/protocol'
 import type { SpatialLayer } from '@/map/model/types'
 import type { MapAnnotations } from '../annotations'
 import { clamp } from '../aspect-ratio'
@@ -21,12 +21,12 @@ export type LayerFacts = {
 export type FactsByLayer = Partial<Record<string, LayerFacts>>
 
 export type MapExportOptions = {
+  /** Its ending tells R the format. */
   path: string
   width: number
   height: number
   units: ExportUnit
   dpi: number
-  format: PlotFormat
 }
 
 export type MapCodeParams = {

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { rStr } from '@/core/r/code'
 import type { PlotFormat } from '@/core/r/protocol'
-import { EMPTY_FEATURE_COLLECTION } from '@/map/model/types'
+import { EMPTY_FEATURE_COLLECTION, type LayerFeatures } from '@/map/model/types'
 import { POINT_SHAPES } from '@/styling/point-shapes'
 import { TEST_BAND, TEST_RASTER } from '@/styling/test-raster'
 import { currentPackages, runR } from '../../../tests/support/r'
@@ -32,6 +32,8 @@ points <- do.call(table, lapply(c(0, -0.3, 0.3), function(d) sf::st_point(c(7.5,
 bowtie <- sf::st_polygon(list(cbind(c(7.1, 7.2, 7.2, 7.1, 7.1), c(46.1, 46.2, 46.1, 46.2, 46.1))))
 invalid <- table(square(7.5, 46.5, 0.2), bowtie, sf::st_polygon())
 mixed <- table(square(7.5, 46.5, 0.2), lines$geometry[[2]], points$geometry[[3]])
+collected <- table(sf::st_geometrycollection(mixed$geometry[1:2]), square(7.15, 46.85, 0.1), sf::st_polygon())
+bare <- sf::st_geometry(collected)
 raised <- sf::st_zm(points, drop = FALSE, what = "Z")
 polygons$day <- as.Date("2020-01-01") + c(0, 9, NA)
 projected <- sf::st_transform(polygons, 2056)
@@ -42,6 +44,7 @@ none <- polygons[0, ]
 one <- square(7.5, 46.5, 0.2)
 shapes <- geos::as_geos_geometry(sf::st_geometry(polygons))
 street <- table(square(7.5, 46.5, 1e-4), square(7.1, 46.1, 1e-4), square(7.9, 46.9, 1e-4))
+ocean <- table(square(0, 0, 3), square(-150, 0, 20), square(150, 0, 20))
 islands <- table(square(175, -41, 2), square(170, -45, 1), square(172, -43, 0.5))
 
 grid <- function(values, ...) terra::rast(nrows = 3, ncols = 3, extent = terra::ext(7, 8, 46, 47), crs = "EPSG:4326", vals = values, ...)
@@ -71,10 +74,13 @@ judge <- function(code, file, interactive) {
   }, message = note, warning = note), error = conditionMessage)
   result <- list(error = error, said = paste(said, collapse = "\\n"), assigned = I(ls(own)))
   if (!file.exists(file) || endsWith(file, "pdf")) return(result)
-  image <- if (endsWith(file, "png")) png::readPNG(file) else jpeg::readJPEG(file)
-  colors <- tolower(grDevices::rgb(image[, , 1], image[, , 2], image[, , 3]))
-  dim(colors) <- dim(image)[1:2]
-  c(result, centre = colors[nrow(colors) / 2, ncol(colors) / 2], list(colors = I(names(which(base::table(colors) > 30)))))
+  # One integer for each pixel, row by row, with red in its lowest byte.
+  image <- (if (endsWith(file, "png")) png::readPNG else jpeg::readJPEG)(file, native = TRUE)
+  pixels <- as.vector(image)
+  hex <- function(x) sprintf("#%02x%02x%02x", x %% 256L, x %/% 256L %% 256L, x %/% 65536L %% 256L)
+  distinct <- unique(pixels)
+  centre <- pixels[(nrow(image) / 2 - 1) * ncol(image) + ncol(image) / 2]
+  c(result, centre = hex(centre), list(colors = I(hex(distinct[tabulate(match(pixels, distinct)) > 30]))))
 }`
 
 type Verdict = { error: string; said: string; assigned: string[]; centre?: string; colors?: string[] }
@@ -109,6 +115,11 @@ const EMPTY = vector('none', 'POLYGON', by('n', 'numeric'), {
   geojson: EMPTY_FEATURE_COLLECTION,
   ...labelled('{kind}'),
 })
+const MIX = 'POLYGON,LINESTRING,POINT'
+const COLLECTION: LayerFeatures = {
+  type: 'FeatureCollection',
+  features: [{ type: 'Feature', properties: {}, geometry: { type: 'GeometryCollection', geometries: [] } }],
+}
 const BIG_LABEL = { fontSize: 60, bold: true, color: GREEN, haloColor: BLUE }
 
 const LAYER_CASES: Record<string, Case> = {
@@ -152,7 +163,33 @@ const LAYER_CASES: Record<string, Case> = {
     shows: [RED, GREEN],
   },
   'a geos vector': { layers: [vector('shapes')], facts: { shapes: { class: 'geos_geometry', ...plain } }, centre: RED },
-  'mixed geometries': { layers: [vector('mixed', 'POLYGON,LINESTRING,POINT', {}, labelled('{gap}'))], centre: RED },
+  'mixed geometries': { layers: [vector('mixed', MIX, {}, labelled('{gap}'))], centre: RED },
+  'every kind of a mix': {
+    only: 'tmap',
+    layers: [
+      vector('mixed', MIX, { fillOpacity: 0, borderColor: BLUE, fillColor: GREEN, lineWidth: 12, pointSize: 0.1 }),
+      { ...vector('mixed', MIX, { fillOpacity: 0, borderColor: BLUE, lineWidth: 0, pointSize: 30 }), id: 'again' },
+    ],
+    centre: '#ffffff',
+    shows: [BLUE, GREEN, RED],
+  },
+  'a mix that lacks a kind': {
+    layers: [vector('polygons', MIX, { fillOpacity: 0, borderColor: BLUE, pointSize: 30, lineWidth: 12 })],
+    lacks: RED,
+  },
+  'a geometry collection': {
+    layers: [vector('collected', 'POLYGON,LINESTRING', {}, { geojson: COLLECTION })],
+    centre: RED,
+  },
+  'a collection in a bare vector': {
+    layers: [vector('bare', 'POLYGON,LINESTRING', {}, { geojson: COLLECTION })],
+    centre: RED,
+  },
+  'the world over a layer in a local projection': {
+    layers: [vector('projected'), vector('ocean', 'POLYGON', { fillColor: BLUE })],
+    viewBbox: [-180, -80, 180, 80],
+    centre: BLUE,
+  },
   'points with heights': { layers: [vector('raised', 'POINT', { pointSize: 30 }, labelled('{gap}'))], centre: RED },
   'polygons by a date': { layers: [vector('polygons', 'POLYGON', by('day', 'categorical'), labelled('{day}'))] },
   'layers outside the box': {
@@ -340,10 +377,10 @@ describe.each(['tmap', 'ggplot'] as const)('%s', (dialect) => {
     await new Promise<void>((resolve) => tiles.listen(0, '127.0.0.1', resolve))
     const address = tiles.address()
     const calls = cases.map(([, { format = 'png', annotations, ...map }], i) => {
-      const path = `${i}.${format}`
+      const path = `${i} at 50%done.${format}`
       const exportOpts = map.activeView
         ? undefined
-        : ({ path, format, width: 700, height: 700, units: 'px', dpi: 120 } as const)
+        : ({ path, width: 700, height: 700, units: 'px', dpi: 120 } as const)
       const params = paramsOf({ ...map, exportOpts, annotations: { ggplotLegendPos: 'none', ...annotations } })
       return `judge(${rStr(GENERATORS[dialect](params))}, ${rStr(path)}, ${params.activeView ? 'TRUE' : 'FALSE'})`
     })

@@ -2,7 +2,15 @@
 import { rStr } from '@/core/r/code'
 import type { Bbox } from '@/core/r/protocol'
 import type { MapAnnotations } from '../annotations'
-import { fontface, isRaster, POINT_SHAPE_PCH, type ScriptLayer, type ScriptRaster, type ScriptVector } from './layers'
+import {
+  fontface,
+  isRaster,
+  isStroke,
+  POINT_SHAPE_PCH,
+  type ScriptLayer,
+  type ScriptRaster,
+  type ScriptVector,
+} from './layers'
 import { boxLiteral, call, named, type Omitted, rBool, rNum, rStrings, rVector } from './r-text'
 import { categoryColors, rasterLimits, rasterRampVector } from './rasters'
 import { legendArguments } from './tmap-annotations'
@@ -28,14 +36,22 @@ function rasterComponent({ raster, opacity }: ScriptRaster, a: MapAnnotations): 
   return call('tm_raster', [...named({ 'col.scale': scale, col_alpha: rNum(opacity) }), emitLegend('col', a)])
 }
 
+/** Where a mix lacks their kind, as a database layer's box may, these would draw outlines or centroids of the rest. */
+const OWN_KIND_ONLY = {
+  polygon: 'opt_tm_polygons(polygons.only = "yes")',
+  line: 'opt_tm_lines(lines.only = "yes")',
+  point: 'opt_tm_symbols(points_only = "yes")',
+}
+
 function vectorComponent(layer: ScriptVector, a: MapAnnotations): string {
-  const { family, sym, binding, isStroke } = layer
+  const { family, sym, binding, families } = layer
   const [color, alpha] = [rStr(binding?.column ?? sym.fillColor), rNum(layer.opacity)]
-  const variable = isStroke ? 'col' : 'fill'
+  const variable = isStroke(layer) ? 'col' : 'fill'
   // The scale that tmap would choose for dates stops.
   const scale = layer.bindsDates && `${variable}.scale = tm_scale_categorical()`
   const legend = binding && emitLegend(variable, a, family === 'polygon' && sym.fillOpacity < 1)
-  const component = (name: string, args: Record<string, string>) => call(name, [...named(args), scale, legend])
+  const options = families.length > 1 && `options = ${OWN_KIND_ONLY[family]}`
+  const component = (name: string, args: Record<string, string>) => call(name, [...named(args), scale, options, legend])
   if (family === 'polygon') {
     const border = { col: rStr(sym.borderColor), lwd: rNum(sym.borderWidth) }
     return component('tm_polygons', { fill: color, fill_alpha: rNum(sym.fillOpacity), ...border })
@@ -43,13 +59,17 @@ function vectorComponent(layer: ScriptVector, a: MapAnnotations): string {
   const stroke = { col: color, col_alpha: alpha }
   if (family === 'line') return component('tm_lines', { ...stroke, lwd: rNum(sym.lineWidth), lty: rStr(sym.lineDash) })
   const symbol = { size: rNum(sym.pointSize / 8), shape: String(POINT_SHAPE_PCH[sym.pointShape]) }
-  return component('tm_symbols', { ...(isStroke ? stroke : { fill: color, fill_alpha: alpha }), ...symbol })
+  return component('tm_symbols', { ...(isStroke(layer) ? stroke : { fill: color, fill_alpha: alpha }), ...symbol })
 }
 
-function labelComponents({ labels, family }: ScriptVector): string[] {
+/** A component draws one kind of feature. Each keeps its legend, since tmap's colours differ by kind. */
+const vectorComponents = (layer: ScriptVector, a: MapAnnotations) =>
+  layer.families.map((family) => vectorComponent({ ...layer, family }, a))
+
+function labelComponents({ labels, family, families }: ScriptVector): string[] {
   if (!labels) return []
-  // tmap's own centroids stop at one invalid polygon.
-  const places = family === 'polygon' ? `sf::st_point_on_surface(${labels.table})` : labels.table
+  // tmap's own centroids stop at one invalid polygon, and of a mix it would label only the points.
+  const places = family === 'polygon' || families.length > 1 ? `sf::st_point_on_surface(${labels.table})` : labels.table
   const args = named({
     text: '".label"',
     col: rStr(labels.color),
@@ -62,7 +82,9 @@ function labelComponents({ labels, family }: ScriptVector): string[] {
 }
 
 export function layerComponents(layer: ScriptLayer, box: Bbox | null, a: MapAnnotations): string[] {
-  const drawn = isRaster(layer) ? [rasterComponent(layer, a)] : [vectorComponent(layer, a), ...labelComponents(layer)]
+  const drawn = isRaster(layer)
+    ? [rasterComponent(layer, a)]
+    : [...vectorComponents(layer, a), ...labelComponents(layer)]
   return [shape(layer.data, box), ...drawn]
 }
 

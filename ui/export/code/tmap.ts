@@ -1,5 +1,5 @@
 import { rComment, rStr } from '@/core/r/code'
-import { basemapFetch, saveArguments, saveMessage } from './fragments'
+import { basemapFetch, deviceFile, saveArguments, saveMessage } from './fragments'
 import { freeName, isRaster, type ScriptLayer, scriptLayers } from './layers'
 import { type MapCodeParams, type MapExportOptions, mapBox, onGlobe } from './params'
 import { getProviderInfo } from './providers'
@@ -27,6 +27,9 @@ function interactiveBasemap({ activeView, basemapId }: MapCodeParams) {
   return activeView && `tm_basemap(${leaflet ? rStr(leaflet) : 'NULL'})`
 }
 
+/** In degrees. tmap draws in the first layer's projection, which may be a county's and tears a wider view apart. */
+const WIDEST_PROJECTED_VIEW = 90
+
 function mapChain(params: MapCodeParams, layers: readonly ScriptLayer[], tiles: string | undefined): string {
   const { activeView, viewBbox, annotations: a } = params
   const box = activeView ? null : mapBox(params)
@@ -37,6 +40,7 @@ function mapChain(params: MapCodeParams, layers: readonly ScriptLayer[], tiles: 
   ])
   return chain([
     interactiveBasemap(params),
+    !tiles && box && box[2] - box[0] > WIDEST_PROJECTED_VIEW && 'tm_crs(4326)',
     tiles && `${shape(tiles, box)} + tm_rgb()`,
     ...spaced([graticules(a)]),
     ...layerLinks,
@@ -50,7 +54,7 @@ function save(variable: string, options: MapExportOptions): string {
   const path = rStr(options.path)
   return [
     `tmap_save(${variable},`,
-    indent(named({ filename: path, ...saveArguments(options) }).join(',\n')),
+    indent(named({ filename: deviceFile(options.path), ...saveArguments(options) }).join(',\n')),
     ')',
     // tmap_save says nothing of a PNG that it couldn't write.
     `if (file.access(${path}, 2) != 0) stop("Could not write ", ${path})`,
