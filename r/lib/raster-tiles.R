@@ -43,7 +43,9 @@
   # A file in GDAL's memory, which every tile writes anew.
   window <- "/vsimem/tervik-tile.tif"
   resampling <- if (entry$symbology$resampling == "bilinear") "bilinear" else "near"
-  options <- c(options, "-r", resampling, "-of", "GTiff", "-co", "COMPRESS=NONE")
+  # One block to a band, and none written in advance, is the quickest to write and read.
+  layout <- .tervik_gdal_co("INTERLEAVE=BAND", paste0("BLOCKYSIZE=", .TERVIK_TILE_SIZE), "SPARSE_OK=TRUE")
+  options <- c(options, "-r", resampling, "-of", "GTiff", layout)
   suppressWarnings(sf::gdal_utils(utility, file, window, options))
   # Looking up the window's CRS would take longer than reading its cells.
   read <- sf::gdal_read(window, options = "GEOREF_SOURCES=NONE")
