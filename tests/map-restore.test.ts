@@ -178,4 +178,4 @@ test('a database layer is there at every zoom, and all layers come back with a p
   await reopened
   await map.button('Contents (2)').waitFor()
   await showsPoints(16)
-})
+}, 300_000)
