@@ -48,6 +48,13 @@ export function ToolForm({ tool, pipeline, onPipeline }: ToolFormProps) {
   const inputOf = (id: string) => plan.inputs.find(({ field }) => field === id)
   const columnsOf = (id: string) => predictColumns(pipeline?.steps ?? [], inputOf(id)?.meta.columns ?? [])
 
+  function pipe() {
+    if (!piped) return
+    // When the pipeline has ended, a second Run must not aim this tool at the input.
+    setForm({ ...form, typedOutput: piped.finalOutputName })
+    onPipeline(piped)
+  }
+
   async function runForm() {
     if (!(await runTool(tool, form, pipeline, onlyView))) return undefined
     if (pipeline) onPipeline(null)
@@ -96,11 +103,7 @@ export function ToolForm({ tool, pipeline, onPipeline }: ToolFormProps) {
       buttons={
         <>
           <CopyButton text={codeOf(plan)}>Copy Code</CopyButton>
-          <PipeButton
-            tooltip="Pipe this output into the next tool"
-            disabled={!piped}
-            onClick={() => piped && onPipeline(piped)}
-          />
+          <PipeButton tooltip="Pipe this output into the next tool" disabled={!piped} onClick={pipe} />
           <RunButton running={state.running} disabled={!plan.body} onClick={() => run(runForm)}>
             Run
           </RunButton>

@@ -50,6 +50,8 @@ test.each<[string, ToolValues, string]>([
   ['mutate', { ds: 'picked' }, 'picked_result'],
   ['mutate', { ds: 'lazy' }, 'lazy_result'],
   ['mutate', { ds: 'df', out: 'safe', expr: '1' }, 'safe'],
+  ['raster-mask', { r: 'elev', v: 'elev_mask' }, 'elev_mask_result'],
+  ['freq-table', { ds: 'a_freq', col: 'a' }, 'a_freq_result'],
   ['head', { ds: 'picked' }, 'picked_head'],
   ['head', { ds: 'df', out: 'mine' }, 'mine'],
   ['head', { ds: 'df', out: 'mine', n: '2' }, 'df_head'],

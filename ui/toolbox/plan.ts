@@ -13,6 +13,7 @@ import {
   type ToolOperation,
   type ToolValues,
 } from './model'
+import { IN_PLACE } from './operations/fields'
 import { dsRef } from './operations/r-text'
 import { chainCode, makeStep, type PipeStep, type ToolPipeline } from './pipeline'
 import { type DatasetSelection, sliceSelectionLine } from './selected-rows'
@@ -94,10 +95,9 @@ function inputsOf(tool: ToolOperation, { values, unticked }: FormState, session:
 const derive = ({ fields }: ToolOperation, values: ToolValues) =>
   fields.find((field) => field.type === 'output-name')?.derive(values) ?? ''
 
-const worksInPlace = (tool: ToolOperation, values: ToolValues) =>
-  Boolean(values.ds) && derive(tool, values) === values.ds
+const worksInPlace = ({ fields }: ToolOperation, values: ToolValues) => Boolean(values.ds) && fields.includes(IN_PLACE)
 
-/** A tool replaces its input only with all of its rows, in memory, and on its own. */
+/** Only a tool that works in place replaces its input, and only with all of its rows, in memory, and on its own. */
 function outputName(
   tool: ToolOperation,
   form: FormState,
@@ -106,7 +106,11 @@ function outputName(
 ): string {
   if (form.typedOutput !== null) return form.typedOutput
   const derived = derive(tool, form.values)
-  if (!main || !worksInPlace(tool, form.values)) return derived && rName(derived)
+  if (!main || !worksInPlace(tool, form.values)) {
+    // Masking `elev` with `elev_mask` must leave the mask alone.
+    const isInput = datasetFields(tool).some(({ id }) => form.values[id] === derived)
+    return derived && rName(isInput ? `${derived}_result` : derived)
+  }
   if (main.rows || main.meta.isDbTbl || startsPipeline) return rName(`${derived}_result`)
   return main.listed ? rName(derived) : derived
 }

@@ -107,5 +107,6 @@ export const TABLE_CASES: Case[] = [
   ['str-detect-filter', { ...name, pattern: '\\d$' }, ids('2')],
   ['separate', { ...name, sep: '.' }, 'out$part1[3] == "Cy" && out$part2[3] == "d.e"'],
   ['separate', { ...name, sep: '|', into: 'p,, q r' }, 'out[["q r"]][4] == "x"'],
+  ['separate', { ...name, into: 'full name, zip' }, /column zip already/],
   ['separate', { ...name, sep: '[ob]+' }, 'out$part2[2] == "7"'],
 ]

@@ -45,6 +45,11 @@ export const VECTOR_CASES: Case[] = [
   ['sf-add-area', { ds: 'nc_gpkg' }, 'near(sum(out$area) / 1e6, 127000, 0.01)'],
   ['sf-add-area', { ds: 'nc_ft' }, 'near(sum(out$area) * 0.3048^2 / 1e6, 127000, 0.01)'],
   ['sf-add-area', { ds: 'stored_nc' }, 'nrow(out) == 100 && near(sum(out$area) / 1e6, 127000, 0.01)'],
+  [
+    'sf-add-area',
+    { ds: 'disc', linearize: 'true' },
+    'near(out$area, pi * 1e4, 0.01) && identical(out$geometry, disc$geometry)',
+  ],
   ['sf-add-length', { ds: 'road', colname: 'in m' }, 'near(out[["in m"]][2], 500)'],
   ['sf-transform', { ds: 'spots' }, 'near(sf::st_coordinates(out)[1, ], c(-81, 36.148), 1e-4)'],
   [

@@ -3,7 +3,7 @@ import { rName, rStr } from '@/core/r/code'
 import type { MetaByField, ToolField, ToolOperation, ToolValues } from '../model'
 import { column, dataset, IN_PLACE, LINEARIZE_FIELD, number, output, select, text, when } from './fields'
 import { CALC_CRS_CUSTOM_FIELD, CALC_CRS_FIELD, resolveCalcCrs, withCalcCrs } from './in-calc-crs'
-import { call, dsRef, dsRefL, isDecimal, rStrings, tallCall } from './r-text'
+import { call, dsRef, dsRefL, isDecimal, maybeLinearize, rStrings, tallCall } from './r-text'
 
 const LAYER = dataset('ds', 'sf Dataset', 'sf')
 const layers = (first: string, second: string) => [dataset('ds1', first, 'sf'), dataset('ds2', second, 'sf')]
@@ -32,8 +32,10 @@ function bufferDistance(values: ToolValues, meta: MetaByField): string {
 }
 
 const measuring = (measure: 'area' | 'length') => (v: ToolValues, meta: MetaByField) => {
-  const geometry = `.data[[attr(${dsRef(v, meta, 'ds', 'sf_data')}, "sf_column")]]`
-  return `dplyr::mutate(${layer(v, meta)}, ${rName(v.colname || measure)} = as.numeric(sf::st_${measure}(${geometry})))`
+  const x = dsRef(v, meta, 'ds', 'sf_data')
+  // Only what is measured is straightened: the result replaces the layer, which must keep its curves.
+  const geometry = maybeLinearize(`.data[[attr(${x}, "sf_column")]]`, v)
+  return `dplyr::mutate(${x}, ${rName(v.colname || measure)} = as.numeric(sf::st_${measure}(${geometry})))`
 }
 
 /** sf keeps a feature that meets the predicate with any other, and nearly all are disjoint from one of several. */

@@ -26,6 +26,14 @@ const changing =
 /** One character is meant as it is, even "." or "|"; a longer separator is a pattern. */
 const separatorPattern = (separator: string) => separator.replace(/^[.\\|()[\]{}^$*+?]$/, '\\$&')
 
+/** tidyr would replace a column of that name in silence, such as the parts of the split before. */
+function partNames({ col, into }: ToolValues, { ds }: MetaByField): string[] {
+  const names = cols(into || 'part1, part2')
+  const taken = ds?.columns?.find(({ name }) => name !== col && names.includes(name))
+  if (taken) throw new Error(`There is a column ${rName(taken.name)} already. Give the new columns other names.`)
+  return names
+}
+
 export const typeStringOps: readonly ToolOperation[] = [
   {
     id: 'cast-type',
@@ -116,7 +124,7 @@ export const typeStringOps: readonly ToolOperation[] = [
         'tidyr::separate',
         dsRef(v, meta),
         `col = ${colOf(v)}`,
-        `into = ${rStrings(cols(v.into || 'part1, part2'))}`,
+        `into = ${rStrings(partNames(v, meta))}`,
         `sep = ${rStr(separatorPattern(v.sep || ','))}`,
         'extra = "merge"',
       ),
