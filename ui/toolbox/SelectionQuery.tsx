@@ -44,16 +44,22 @@ function SelectionToolForm({ tool, source, steps, outcome, onPipe, onRun }: Sele
   return (
     <FormFrame
       tool={tool}
-      outcome={outcome}
+      outcome={plan.refusal ? { error: plan.refusal } : outcome}
       preview={
-        <CodeBlock aria-label="Code Preview" className="max-h-40 min-h-15">
-          {plan.code}
-        </CodeBlock>
+        plan.code && (
+          <CodeBlock aria-label="Code Preview" className="max-h-40 min-h-15">
+            {plan.code}
+          </CodeBlock>
+        )
       }
       buttons={
         <>
-          <PipeButton tooltip="Add this step to the pipeline without running" onClick={() => onPipe(plan.steps)} />
-          <RunButton running={outcome.running} onClick={() => onRun(values)}>
+          <PipeButton
+            tooltip="Add this step to the pipeline without running"
+            disabled={!plan.code}
+            onClick={() => onPipe(plan.steps)}
+          />
+          <RunButton running={outcome.running} disabled={!plan.code} onClick={() => onRun(values)}>
             Run Selection
           </RunButton>
         </>
@@ -97,7 +103,9 @@ export default function SelectionQuery({ source, onClose }: { source: QuerySourc
 
   const handleRunSelection = (values: ToolValues) =>
     run(async () => {
-      await selectRows(planQuery(tool, values, source, steps, await currentSession(() => [source])).code, source)
+      const { code, refusal } = planQuery(tool, values, source, steps, await currentSession(() => [source]))
+      if (refusal) throw new Error(refusal)
+      await selectRows(code, source)
       setSteps([])
       return 'Selection applied.'
     })

@@ -2,7 +2,8 @@
 import { isFactorColumn } from '@/core/column-types'
 import type { ColumnDescriptor } from '@/core/pickers/columns'
 import { rName, rStr } from '@/core/r/code'
-import { cols, rVal } from './operations/r-text'
+import { TIME_READERS } from '@/core/r/time-values'
+import { cols, isDecimal, rVal } from './operations/r-text'
 
 export type FilterCondition = {
   col: string
@@ -76,12 +77,27 @@ export function withOperator(condition: FilterCondition, op: string): FilterCond
   return { ...condition, op, rhsType: rhs === 'value-or-column' ? keepsColumn : rhs }
 }
 
+const DATE = /^\d{4}[-/]\d\d?[-/]\d\d?([ T]\d\d?:\d\d(:\d\d(\.\d+)?)?)?$/
+
+/**
+ * A typed value as what the column holds. Left to R, a time would be meant in the machine's zone and not the column's,
+ * a set would hold no date, and 2021 would be a day of 1975.
+ */
+function valueCode(typed: string, type: string, column: string): string {
+  const [text, read] = [typed.trim(), TIME_READERS[type]]
+  if (!read || text === 'NA') return rVal(text)
+  if (/Date|POSIX/.test(type) && !DATE.test(text)) {
+    throw new Error(`Compare ${column} with a date like 2021-12-25${type.startsWith('POSIX') ? ' 14:30' : ''}.`)
+  }
+  return read(text, column)
+}
+
 export function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, type = 'unknown'): string {
   const column = rName(col)
   const asText = type === 'character' || type === 'unknown' ? column : `as.character(${column})`
   // Against text, R would read 01234 as "1234".
   const holdsText = type === 'character' || isFactorColumn(type)
-  const exact = (text: string) => (holdsText && text !== 'NA' ? rStr(text) : rVal(text))
+  const exact = (text: string) => (holdsText && text !== 'NA' ? rStr(text) : valueCode(text, type, column))
 
   if (NA_TESTS.includes(op)) return `${op}(${column})`
   switch (op) {
@@ -97,7 +113,11 @@ export function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCond
       return `${column} %in% c(${cols(rhsVal).map(exact).join(', ')})`
   }
   if (rhsType === 'column') return `${column} ${op} ${rName(rhsCol)}`
-  if (op !== '==' && op !== '!=') return `${column} ${op} ${rVal(rhsVal)}`
+  if (op !== '==' && op !== '!=') {
+    // Levels have no order, and R would keep no row; the numbers that they show have one.
+    const ordered = type === 'factor' && isDecimal(rhsVal.trim()) ? `as.numeric(${asText})` : column
+    return `${ordered} ${op} ${valueCode(rhsVal, type, column)}`
+  }
   const value = exact(rhsVal.trim())
   return value === 'NA' ? `${op === '==' ? '' : '!'}is.na(${column})` : `${column} ${op} ${value}`
 }

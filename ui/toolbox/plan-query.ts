@@ -1,6 +1,7 @@
 /** From a filled-in form of Select by Query to the expression that keeps the rows. */
 import { listedObjects, type ObjectAddress } from '@/core/pickers/listed-objects'
 import { GLOBAL_ENV } from '@/core/r/code'
+import { errorMessage } from '@/core/r/errors'
 import { type DatasetMeta, datasetFields, type ToolOperation, type ToolValues } from './model'
 import { chainCode, makeStep, type PipeStep } from './pipeline'
 import { describe, isStoredLayer } from './plan'
@@ -23,7 +24,7 @@ export function planQuery(
   source: QuerySource,
   before: readonly PipeStep[],
   session: Session,
-) {
+): { steps: readonly PipeStep[]; code: string; refusal?: string } {
   const values: ToolValues = { ...typed, ds: source.accessPath }
   // The route binds the access path itself, to a copy in memory. Bare geometries become a layer there.
   const cls = /^(sf|geos_geometry)/.test(source.cls) ? 'sf' : source.cls
@@ -32,6 +33,10 @@ export function planQuery(
     const name = values[id]
     if (name && id !== 'ds') meta[id] = secondInput(name, source, session)
   }
-  const steps = [...before, makeStep(tool, values, meta, before)]
-  return { steps, code: before.length > 0 ? chainCode(source.accessPath, steps) : tool.expression(values, meta) }
+  try {
+    const steps = [...before, makeStep(tool, values, meta, before)]
+    return { steps, code: before.length > 0 ? chainCode(source.accessPath, steps) : tool.expression(values, meta) }
+  } catch (failure) {
+    return { steps: before, code: '', refusal: errorMessage(failure) }
+  }
 }

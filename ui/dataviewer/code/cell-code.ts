@@ -1,5 +1,6 @@
 import { isFactorColumn, isListColumn } from '@/core/column-types'
 import { rStr } from '@/core/r/code'
+import { TIME_READERS } from '@/core/r/time-values'
 import { columnAt, columnExpression, columnSubscript, isSfDataTable, type TableShape } from './table-shape'
 
 const NUMBER = String.raw`(?:(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?|0x[\da-f]+)`
@@ -12,23 +13,6 @@ const isTextType = (type: string) => type === 'character' || isFactorColumn(type
 export function isMissingValue(type: string, text: string): boolean {
   const value = isTextType(type) ? text : text.trim()
   return value === '' || value === 'NA'
-}
-
-/** For types whose shown form is no R code, or code that means something else: the call that reads that form. */
-const READERS: Record<string, (text: string, column: string) => string> = {
-  Date: (text) => `as.Date(${rStr(text)})`,
-  IDate: (text) => `data.table::as.IDate(${rStr(text)})`,
-  POSIXct: readTime,
-  POSIXlt: readTime,
-  hms: (text) => `hms::as_hms(${rStr(withSeconds(text))})`,
-  ITime: (text) => `data.table::as.ITime(${rStr(withSeconds(text))})`,
-}
-
-const withSeconds = (time: string) => time.replace(/^\d+:\d+$/, '$&:00')
-
-function readTime(text: string, column: string): string {
-  // R stops reading at a T, and answers with midnight.
-  return `as.POSIXct(${rStr(text.replace(/(?<=\d)T(?=\d)/, ' '))}, tz = c(attr(${column}, "tzone"), "")[1])`
 }
 
 const isCall = (text: string) => text.includes('(')
@@ -46,7 +30,7 @@ export function cellValueCode(type: string, text: string, column: string): strin
     if (type === 'integer' && Math.abs(Number(value)) < 2 ** 31) return `${value}L`
     if (type === 'integer64') return `bit64::as.integer64(${rStr(value)})`
   }
-  return isCall(text) ? text : (READERS[type]?.(value, column) ?? text)
+  return isCall(text) ? text : (TIME_READERS[type]?.(value, column) ?? text)
 }
 
 const DAY = String.raw`\d{4}([-/])\d\d?\1\d\d?`

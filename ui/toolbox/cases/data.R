@@ -18,6 +18,10 @@ people <- data.frame(
   a = c(1, NA, 3, NA), b = c(9, 8, NA, NA), when = as.POSIXct("2020-01-02 03:00", tz = "Asia/Tokyo"), day = "25/12/2021",
   check.names = FALSE
 )
+visits <- data.frame(
+  id = 1:3, day = as.Date("2020-01-01") + 0:2, at = as.POSIXct("2020-01-02 03:00", tz = "Asia/Tokyo") + 0:2 * 3600,
+  `fee, net` = 4:6, ` "x"` = factor(c(10.5, 20, 5)), check.names = FALSE
+)
 pets <- data.frame(owner = c(1L, 1L, 3L, 9L), pet = c("cat", "dog", "eel", "fox"))
 long <- data.frame(id = c(1, 1, 2, 2), key = c("x", "y", "x", "y"), value = 1:4)
 attach(list(hidden = head(mtcars, 4)), name = "extra data")

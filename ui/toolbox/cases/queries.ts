@@ -7,6 +7,7 @@ export const QUERY_CASES: Case[] = [
   ['sel-filter', { ds: 'people', conds: where('zip', '==', '01234') }, '1'],
   ['sel-filter', { ds: 'lst$cars', conds: where('cyl', 'startsWith', '6') }, 'which(mt$cyl == 6)'],
   ['sel-filter', { ds: 'mt', conds: where('gone', '==', '1') }, /gone/],
+  ['sel-filter', { ds: 'visits', conds: where('at', '==', '2020-01-02 04:00') }, '2'],
   ['sel-semi-join', { ds: 'people', right: 'lazy', by: 'id' }, '1:2'],
   ['sel-semi-join', { ds: 'nc_m', right: 'three', by: 'NAME, FIPS' }, 'c(1, 37, 50)'],
   ['sel-semi-join', { ds: 'twice', right: 'stored' }, '1:3'],

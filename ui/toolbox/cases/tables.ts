@@ -2,6 +2,7 @@ import { type Case, conds, where } from './case'
 
 const mt = { ds: 'mt' }
 const people = { ds: 'people' }
+const visits = { ds: 'visits' }
 const name = { ...people, col: 'full name' }
 const ids = (list: string) => `near(out$id, c(${list}))`
 const join = { left: 'people', right: 'pets', leftkey: 'id', rightkey: 'owner' }
@@ -27,6 +28,10 @@ export const TABLE_CASES: Case[] = [
     '1, 2',
   ),
   filter('[', '1:4'),
+  filter(where('size', '>', '15'), '2, 4'),
+  ['filter-rows', { ...visits, conds: where('day', '%in%', '2020-01-01, 2020-01-03') }, ids('1, 3')],
+  ['filter-rows', { ...visits, conds: where('at', '>=', '2020-01-02 04:00') }, ids('2, 3')],
+  ['filter-rows', { ...visits, conds: where('day', '>', '2021') }, /a date like/],
   ['filter-rows', { ds: 'my data', conds: where('cyl', '==', '6') }, 'nrow(out) == 7'],
   ['filter-rows', { ds: 'lst$cars', conds: where('cyl', '==', '8') }, 'nrow(out) == 14'],
   [
