@@ -1,3 +1,4 @@
+import { joinCols } from '../operations/r-text'
 import { type Case, conds, where } from './case'
 
 const mt = { ds: 'mt' }
@@ -40,6 +41,7 @@ export const TABLE_CASES: Case[] = [
     'identical(names(out), c("k", "n")) && nrow(out) == 2',
   ],
   ['select-columns', { ...people, cols: 'full name, id' }, 'identical(out, people[c(3, 1)])'],
+  ['select-columns', { ...visits, cols: joinCols(['fee, net', ' "x"', 'id']) }, 'identical(out, visits[c(4, 5, 1)])'],
   ['remove-columns', { ...people, cols: 'full name, id' }, 'identical(out, people[-c(3, 1)])'],
   [
     'arrange',

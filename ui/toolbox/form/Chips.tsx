@@ -1,4 +1,5 @@
 import { X } from 'lucide-react'
+import { joinCols } from '../operations/r-text'
 
 type ChipsProps = { chosen: readonly string[]; labelOf?(value: string): string; onChange(value: string): void }
 
@@ -16,7 +17,7 @@ export function Chips({ chosen, labelOf = (value) => value, onChange }: ChipsPro
             className="grid size-5.5 flex-none place-items-center rounded hover:text-fg"
             // The focus stays in the picker's field.
             onMouseDown={(event) => event.preventDefault()}
-            onClick={() => onChange(chosen.filter((other) => other !== value).join(', '))}
+            onClick={() => onChange(joinCols(chosen.filter((other) => other !== value)))}
           >
             <X className="size-3" />
           </button>

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Input } from '@/core/components/fields'
 import { OptionList } from '@/core/components/OptionList'
 import { containing, useOptionList } from '@/core/components/use-option-list'
-import { cols } from '../operations/r-text'
+import { cols, joinCols } from '../operations/r-text'
 import { Chips } from './Chips'
 import { type ColumnPickerProps, columnPrompt } from './picker-props'
 
@@ -27,7 +27,7 @@ export function ColumnCombobox({
 
   function pick(name: string) {
     const others = chosen.filter((other) => other !== name)
-    onChange((others.length < chosen.length ? others : [...others, name]).join(', '))
+    onChange(multi ? joinCols(others.length < chosen.length ? others : [...others, name]) : name)
     if (ticks) list.open(list.active)
     else setSearch('')
   }

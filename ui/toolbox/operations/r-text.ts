@@ -2,12 +2,15 @@
 import { rName, rStr } from '@/core/r/code'
 import type { MetaByField, ToolValues } from '../model'
 
-/** The pieces of a comma-separated text. */
+/** The pieces of a comma-separated text. As in a CSV file, a piece in double quotes may hold commas. */
 export const cols = (text = '') =>
-  text
-    .split(',')
-    .map((piece) => piece.trim())
+  [...text.matchAll(/\s*"((?:[^"]|"")*)"\s*(?=,|$)|[^,]+/g)]
+    .map(([piece, quoted]) => quoted?.replaceAll('""', '"') ?? piece.trim())
     .filter(Boolean)
+
+/** The text that `cols` reads as these names. */
+export const joinCols = (names: readonly string[]) =>
+  names.map((name) => (/[,"]|^\s|\s$/.test(name) ? `"${name.replaceAll('"', '""')}"` : name)).join(', ')
 
 export const selectCols = (text?: string) => cols(text).map(rName).join(', ')
 
