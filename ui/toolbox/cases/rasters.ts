@@ -36,6 +36,7 @@ export const RASTER_CASES: Case[] = [
   ['raster-mosaic', { ...g, r2: 'elev', op: 'mosaic' }, ANOTHER_CRS],
   ['raster-reclassify', { ...g, rules: '1,4,0; 4,Inf,1; 7,8;' }, cells('rep(0, 4), rep(1, 12)')],
   ['raster-calculator', { r: 'B', r2: 'A', expr: 'A - B' }, cells('1:16 * 2')],
+  ['raster-calculator', { r: 'A', r2: 'B', expr: 'mean(A, B)' }, cells('1:16 * 2')],
   ['raster-focal', { ...g, fun: 'sum' }, `${cell(1, '14')} && ${cell(6, '54')}`],
   ['raster-focal', { r: 'shares', fun: 'modal' }, cell(6, '0.2')],
   ['raster-terrain', { r: 'slope' }, cell(6, '45')],
@@ -61,6 +62,7 @@ export const RASTER_CASES: Case[] = [
 
   ['raster-rasterize', { v: 'spots_deg', field: 'n', by: 'template', template: 'g', fun: 'sum' }, kept('1, 8')],
   ['raster-rasterize', { v: 'spots', field: 'n', res: '130', fun: 'sum' }, 'sum(cells(out), na.rm = TRUE) == 9'],
+  ['raster-rasterize', { v: 'spots', field: 'some', by: 'template', template: 'g' }, kept('1, 6')],
   ['raster-rasterize', { v: 'strips' }, kept('rep(1, 6)')],
   [
     'raster-rasterize',

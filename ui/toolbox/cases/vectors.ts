@@ -60,6 +60,12 @@ export const VECTOR_CASES: Case[] = [
   ['sf-simplify', { ds: 'road', tol: '50' }, 'near(sf::st_length(out), c(300, 500))'],
   ['sf-cast', { ds: 'mixed', geomtype: 'POLYGON' }, hectares('1, 1, 1')],
   ['sf-points-from-cols', { ds: 'xyz' }, 'near(sf::st_coordinates(out), unlist(xyz[1:2])) && sf::st_is_longlat(out)'],
+  [
+    'sf-points-from-cols',
+    { ds: 'people', xcol: 'size', ycol: 'id' },
+    'near(sf::st_coordinates(out), c(10, 20, 10, 30, 1:4))',
+  ],
+  ['sf-points-from-cols', { ds: 'strips', xcol: 'n', ycol: 'id' }, 'near(sf::st_coordinates(out), c(10, 20, 1, 2))'],
 
   ['geos-buffer', { ds: 'spots', quad_segs: '1' }, hectares('2, 2, 2')],
   ['geos-intersection', pair, hectares('2, 3')],

@@ -174,7 +174,9 @@ export const processingOps = yielding('raster', [
       output('_calc', 'r'),
     ],
     expression(v, meta) {
-      const rasters = call('list', `A = ${rr(v, meta)}`, v.r2 && `B = ${rr(v, meta, 'r2')}`)
+      // Unless terra is attached, the mean of rasters would be base R's, which is NA.
+      const mean = /(?<![\w.:])mean\(/.test(v.expr ?? '') && 'mean = terra::mean'
+      const rasters = call('list', `A = ${rr(v, meta)}`, v.r2 && `B = ${rr(v, meta, 'r2')}`, mean)
       return `with(${rasters}, {\n  ${v.expr?.trim() || 'A'}\n})`
     },
   },

@@ -51,7 +51,8 @@ const rasterize: ToolOperation = {
     // A statistic of labels would be one of their codes.
     const type = meta.v?.columns?.find(({ name }) => name === v.field)?.type ?? ''
     const holdsLabels = type === 'character' || isFactorColumn(type)
-    return call('terra::rasterize', ...inputs, v.field && `field = ${rStr(v.field)}`, !holdsLabels && funArgument(v))
+    const statistic = !holdsLabels && `${funArgument(v)}, na.rm = TRUE`
+    return call('terra::rasterize', ...inputs, v.field && `field = ${rStr(v.field)}`, statistic)
   },
   // There the statistic is ignored for polygons and lines.
   needsNewTerra: () => true,

@@ -1,5 +1,6 @@
-import { SF_GEOM_TYPES } from '@/core/column-types'
+import { isFactorColumn, SF_GEOM_TYPES } from '@/core/column-types'
 import { rName, rStr } from '@/core/r/code'
+import { conversion } from '@/core/r/conversion'
 import type { MetaByField, ToolField, ToolOperation, ToolValues } from '../model'
 import { column, dataset, IN_PLACE, LINEARIZE_FIELD, number, output, select, text, when } from './fields'
 import { CALC_CRS_CUSTOM_FIELD, CALC_CRS_FIELD, resolveCalcCrs, withCalcCrs } from './in-calc-crs'
@@ -42,6 +43,15 @@ const measuring = (measure: 'area' | 'length') => (v: ToolValues, meta: MetaByFi
 export function spatialFilterCode(features: string, others: string, predicate: string, more?: string): string {
   const against = predicate === 'st_disjoint' ? `sf::st_union(${others})` : others
   return call('sf::st_filter', features, against, `.predicate = sf::${predicate}`, more)
+}
+
+/** sf hands a layer back as it is, and takes the codes of a factor for coordinates. */
+function coordinateTable(values: ToolValues, meta: MetaByField): string {
+  const table = meta.ds?.cls === 'sf' ? `sf::st_drop_geometry(${dsRef(values, meta)})` : dsRef(values, meta)
+  const numbers = (meta.ds?.columns ?? [])
+    .filter(({ name, type }) => isFactorColumn(type) && [values.xcol, values.ycol].includes(name))
+    .map((factor) => `${rName(factor.name)} = ${conversion(rName(factor.name), factor, 'numeric')}`)
+  return numbers.length > 0 ? call('dplyr::mutate', table, ...numbers) : table
 }
 
 const PREDICATES = {
@@ -232,7 +242,7 @@ export const spatialSfOps: readonly ToolOperation[] = [
     expression: (v, meta) =>
       tallCall(
         'sf::st_as_sf',
-        dsRef(v, meta),
+        coordinateTable(v, meta),
         `coords = ${rStrings([v.xcol || 'x', v.ycol || 'y'])}`,
         `crs = ${crsCode(v.crs)}`,
       ),

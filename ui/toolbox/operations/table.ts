@@ -1,11 +1,17 @@
 import { rName } from '@/core/r/code'
 import { filterCode, sortKeys } from '../conditions'
-import type { ToolOperation } from '../model'
+import type { MetaByField, ToolOperation, ToolValues } from '../model'
 import { CONDITIONS, column, columns, DS, IN_PLACE, number, output, select, text } from './fields'
 import { call, dsRef, selectCols } from './r-text'
 
 export const distinctCode = (table: string, keys: string | undefined) =>
   call('dplyr::distinct', table, selectCols(keys) && `${selectCols(keys)}, .keep_all = TRUE`)
+
+/** dplyr would take the rows of each group. */
+function ungrouped(values: ToolValues, meta: MetaByField): string {
+  const table = dsRef(values, meta)
+  return ['grouped_df', 'rowwise_df'].includes(meta.ds?.cls ?? '') ? `dplyr::ungroup(${table})` : table
+}
 
 const endRows = (id: 'head' | 'tail', label: string, description: string): ToolOperation => ({
   id,
@@ -68,14 +74,14 @@ export const tableOps: readonly ToolOperation[] = [
     label: 'Remove Duplicates',
     description: 'Remove duplicate rows, optionally based on specific columns.',
     fields: [DS, columns('cols', 'Key Columns (optional)'), output('_distinct')],
-    expression: (v, meta) => distinctCode(dsRef(v, meta), v.cols),
+    expression: (v, meta) => distinctCode(ungrouped(v, meta), v.cols),
   },
   {
     id: 'slice',
     label: 'Slice Rows',
     description: 'Select rows by position (from–to, 1-based).',
     fields: [DS, number('from', 'From Row', '1', 1, 1), number('to', 'To Row', '10', 1, 1), output('_slice')],
-    expression: (v, meta) => `dplyr::slice(${dsRef(v, meta)}, ${v.from || 1}:${v.to || 10})`,
+    expression: (v, meta) => `dplyr::slice(${ungrouped(v, meta)}, ${v.from || 1}:${v.to || 10})`,
   },
   {
     id: 'sample-rows',
@@ -88,7 +94,11 @@ export const tableOps: readonly ToolOperation[] = [
       output('_sample'),
     ],
     expression: (v, meta) =>
-      call('dplyr::slice_sample', dsRef(v, meta), v.type === 'frac' ? `prop = ${v.val || 0.1}` : `n = ${v.val || 100}`),
+      call(
+        'dplyr::slice_sample',
+        ungrouped(v, meta),
+        v.type === 'frac' ? `prop = ${v.val || 0.1}` : `n = ${v.val || 100}`,
+      ),
   },
   endRows('head', 'Head', 'Return the first n rows.'),
   endRows('tail', 'Tail', 'Return the last n rows.'),
