@@ -113,6 +113,9 @@ tervik_linearize <- function(x) {
   x
 }
 
+# Degrees of arc from its meridian at which a UTM zone stretches every distance by 15 %.
+.UTM_REACH <- 30
+
 # The CRS to compute distances in: that of `x` when it is projected, else the UTM zone of its centroid.
 tervik_calc_crs <- function(x) {
   crs <- sf::st_crs(x)
@@ -120,12 +123,16 @@ tervik_calc_crs <- function(x) {
   if (!isTRUE(sf::st_is_longlat(crs))) return(crs)
 
   centre <- .lonlat_centroid(x)
-  zone <- floor((centre[["lon"]] + 180) / 6) %% 60 + 1
-  sf::st_crs(if (centre[["lat"]] >= 0) 32600 + zone else 32700 + zone)
+  zone <- floor((centre$lon + 180) / 6) %% 60 + 1
+  if (centre$spread > .UTM_REACH) {
+    stop("The data spreads too far for one UTM zone; choose another Calculation CRS, or the layer's own", call. = FALSE)
+  }
+  sf::st_crs(if (centre$lat >= 0) 32600 + zone else 32700 + zone)
 }
 
 # Each feature's centroid is taken in the plane, which forgives invalid polygons. They are averaged
 # as directions, weighted by area or length, so that data on both sides of 180 degrees stays there.
+# `spread` is the arc, in degrees, from the meridian of the result to the centroid farthest off it.
 .lonlat_centroid <- function(x) {
   geometry <- sf::st_set_crs(.tervik_to_lonlat(.tervik_straighten(sf::st_geometry(x))), NA)
   geometry <- geometry[!sf::st_is_empty(geometry)]
@@ -137,6 +144,7 @@ tervik_calc_crs <- function(x) {
   centres <- sf::st_coordinates(sf::st_centroid(geometry))
   angles <- centres[, 1L] * pi / 180
   lon <- atan2(sum(weights * sin(angles)), sum(weights * cos(angles))) * 180 / pi
+  spread <- max(abs(asin(cos(centres[, 2L] * pi / 180) * sin(angles - lon * pi / 180)))) * 180 / pi
   # Rounded, so that a point on a zone's border isn't pushed across it.
-  c(lon = round(lon, 9L), lat = sum(weights * centres[, 2L]) / sum(weights))
+  list(lon = round(lon, 9L), lat = sum(weights * centres[, 2L]) / sum(weights), spread = spread)
 }

@@ -34,6 +34,7 @@ nc_geos <- geos::as_geos_geometry(nc_m)
 three <- nc_m[c(1, 37, 50), ]
 three_geos <- nc_geos[c(1, 37, 50)]
 site_ft <- sf::st_sf(geometry = sf::st_sfc(sf::st_point(c(2e6, 7e5)), crs = 2264))
+cities <- sf::st_as_sf(data.frame(x = c(-58, 3, 77), y = c(-35, 6, 29)), coords = 1:2, crs = 4326)
 nowhere <- sf::st_sf(geometry = sf::st_sfc(sf::st_point(c(0, 0))))
 squares <- sf::st_sf(id = 1:2, kind = c("wood", "field"), geometry = plane(rectangle(0, 0, 2, 4), rectangle(2, 0, 4, 4)))
 squares_deg <- sf::st_transform(squares, 4326)

@@ -13,6 +13,8 @@ export const VECTOR_CASES: Case[] = [
     'near(diff(sf::st_bbox(out)[c(1, 3)]), 10560, 1e-4)',
   ],
   ['sf-buffer', { ds: 'nowhere', calccrs: 'native' }, CIRCLE],
+  ['sf-buffer', { ds: 'cities' }, /too far for one UTM zone/],
+  ['sf-buffer', { ds: 'cities', calccrs: 'native' }, hectares('pi, pi, pi', 0.03)],
   ['sf-buffer', { ds: 'nowhere' }, /no CRS/],
   [
     'sf-buffer',
