@@ -148,8 +148,7 @@ same view, with a title, legend, compass and scale bar of your choice.
 
 - **Buffer** draws a zone of a given width around each shape.
 - **Clip** keeps only what lies inside an area.
-- **Dissolve** merges neighbouring shapes into one. All three belong to the toolbox, which is not part of this version
-yet.
+- **Dissolve** merges neighbouring shapes into one. All three are in the **Toolbox**.
 
 # Tips
 
