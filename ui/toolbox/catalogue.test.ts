@@ -51,7 +51,7 @@ function useServer(env: () => Record<string, string>) {
     const file = join(folder, 'store.Tvik')
     await ok(rClient.dbCreate(file))
     const { handle } = await ok(rClient.dbOpen(file))
-    for (const [source, name] of Object.entries({ twice: 'stored', nc_gpkg: 'stored_nc' })) {
+    for (const [source, name] of Object.entries({ twice: 'stored', visits: 'stored_visits', nc_gpkg: 'stored_nc' })) {
       await ok(rClient.dbImportObject(handle, source, name))
       await ok(rClient.dbConnectObject(handle, name, name, 'connect'))
     }
