@@ -1,7 +1,7 @@
 import { cn } from '@/core/components/cn'
 import { Chip, Chips, Page, PageTitle, Section } from '../page-parts'
 import { type GuideElement, parseGuide, type Span } from './markup'
-import { findGuidePanel, type GuidePanelId, PLANNED_PANELS, TERVIK_PANELS } from './panels'
+import { findGuidePanel, type GuidePanelId, TERVIK_PANELS } from './panels'
 import { GUIDE_TEXT } from './text'
 
 export function TervikView({ onPanel }: { onPanel(panel: GuidePanelId): void }) {
@@ -45,11 +45,6 @@ export function TervikPanelView({ panel }: { panel: GuidePanelId }) {
           <p className="text-muted">{meta.tagline}</p>
         </div>
       </header>
-      {PLANNED_PANELS.includes(panel) && (
-        <p role="note" className="rounded-md border bg-canvas px-3 py-2 text-fg">
-          {meta.label} is not part of this version yet. This page tells how it is going to work.
-        </p>
-      )}
       <div className="space-y-2 text-muted">{parseGuide(GUIDE_TEXT[panel]).map(drawElement)}</div>
     </Page>
   )

@@ -15,7 +15,4 @@ export const TERVIK_PANELS = [
 
 export type GuidePanelId = (typeof TERVIK_PANELS)[number]['id']
 
-/** Areas whose toolbar button still opens a placeholder. */
-export const PLANNED_PANELS: readonly GuidePanelId[] = []
-
 export const findGuidePanel = (id: GuidePanelId) => TERVIK_PANELS.find((panel) => panel.id === id)
