@@ -8,10 +8,18 @@ import { drawnFamily } from '@/map/model/families'
 import { useLayer, useSpatialStore } from '@/map/model/spatial-store'
 import type { LayerSymbology } from '@/map/model/styles'
 import { ColorSection } from './ColorSection'
-import { POINT_SHAPES } from './point-shapes'
+import { POINT_SHAPES, shapePath } from './point-shapes'
 import { getEffectiveSym, getLayerDataColumns, LINE_DASHES } from './symbology'
 
-const SHAPE_OPTIONS = POINT_SHAPES.map(({ shape, glyph }) => ({ value: shape, label: glyph, title: shape }))
+const SHAPE_OPTIONS = POINT_SHAPES.map((shape) => ({
+  value: shape,
+  title: shape,
+  label: (
+    <svg aria-hidden viewBox="0 0 16 16" className="size-4 fill-current">
+      <path d={shapePath(shape, 8, 8, 5.5)} />
+    </svg>
+  ),
+}))
 const DASH_OPTIONS = LINE_DASHES.map(({ dash, text, title }) => ({
   value: dash,
   title,

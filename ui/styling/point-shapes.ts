@@ -1,12 +1,6 @@
 import type { PointShape } from '@/map/model/styles'
 
-export const POINT_SHAPES: readonly { shape: PointShape; glyph: string }[] = [
-  { shape: 'circle', glyph: '●' },
-  { shape: 'square', glyph: '■' },
-  { shape: 'triangle', glyph: '▲' },
-  { shape: 'cross', glyph: '✚' },
-  { shape: 'diamond', glyph: '◆' },
-]
+export const POINT_SHAPES: readonly PointShape[] = ['circle', 'square', 'triangle', 'cross', 'diamond']
 
 /** A shape's outline as path data, for an SVG `path` or a canvas `Path2D`. */
 export function shapePath(shape: PointShape, cx: number, cy: number, r: number): string {

@@ -1,3 +1,4 @@
+import { ArrowDownLeft, ArrowDownRight, ArrowUpLeft, ArrowUpRight } from 'lucide-react'
 import { ButtonGroup, type Option } from './ButtonGroup'
 import type { Bound, Fields } from './bind'
 import type { Corner, CornerPlacement } from './corner'
@@ -5,10 +6,10 @@ import { Section } from './Section'
 import { Slider } from './Slider'
 
 const CORNERS: readonly Option<Corner>[] = [
-  { value: 'top-left', label: '↖', title: 'Top left' },
-  { value: 'top-right', label: '↗', title: 'Top right' },
-  { value: 'bottom-left', label: '↙', title: 'Bottom left' },
-  { value: 'bottom-right', label: '↘', title: 'Bottom right' },
+  { value: 'top-left', label: <ArrowUpLeft />, title: 'Top left' },
+  { value: 'top-right', label: <ArrowUpRight />, title: 'Top right' },
+  { value: 'bottom-left', label: <ArrowDownLeft />, title: 'Bottom left' },
+  { value: 'bottom-right', label: <ArrowDownRight />, title: 'Bottom right' },
 ]
 
 export function PositionGrid(corner: Bound<Corner>) {

@@ -2,8 +2,8 @@ import { type CSSProperties, Fragment, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { useStore } from 'zustand'
 import { cn } from '@/core/components/cn'
+import { TypeIcon } from '@/core/components/TypeIcon'
 import { useThemeStore } from '@/core/themes/store'
-import { iconFor } from '@/core/type-icons'
 import type { CompletionCandidate } from './candidates'
 import type { CaretRect, Completer } from './completer'
 
@@ -62,7 +62,6 @@ function Row({ candidate, isSelected, onPick, onHover }: RowProps) {
     if (isSelected) row.current?.scrollIntoView({ block: 'nearest' })
   }, [isSelected])
 
-  const { glyph, color, tip } = iconFor(candidate.kind, candidate.rType)
   return (
     <div
       ref={row}
@@ -78,9 +77,7 @@ function Row({ candidate, isSelected, onPick, onHover }: RowProps) {
       // Not on entering: a list that opens under a resting pointer must keep its first row.
       onMouseMove={isSelected ? undefined : onHover}
     >
-      <span title={tip} className="w-4 flex-none text-center text-sm" style={{ color }}>
-        {glyph}
-      </span>
+      <TypeIcon kind={candidate.kind} rType={candidate.rType} className="w-4" />
       <HighlightedLabel {...candidate} />
       <span className="min-w-0 flex-1 truncate text-right font-sans text-[0.625rem] text-muted">
         {candidate.detail}

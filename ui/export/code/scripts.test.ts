@@ -133,7 +133,7 @@ const LAYER_CASES: Record<string, Case> = {
   'a half-typed colour': { layers: [vector('polygons', 'POLYGON', { fillColor: '#1a' })], centre: RED },
   lines: { layers: [vector('lines', 'LINESTRING', { lineWidth: 12 })], centre: RED },
   ...Object.fromEntries(
-    POINT_SHAPES.map(({ shape }): [string, Case] => [
+    POINT_SHAPES.map((shape): [string, Case] => [
       `a ${shape}`,
       { layers: [vector('points', 'POINT', { pointShape: shape, pointSize: 30 })], shows: [RED] },
     ]),

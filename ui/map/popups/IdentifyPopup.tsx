@@ -1,19 +1,16 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react'
 import { ErrorLine } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
-import { iconFor } from '@/core/type-icons'
+import { TypeIcon } from '@/core/components/TypeIcon'
 import { useIdentifyStore } from '../model/identify-store'
 import { type IdentifyField, type IdentifyPane, useIdentifyPane } from './identify-pane'
 import { MapPopup } from './MapPopup'
 
 function FieldRow({ field: { name, type, value }, missing }: { field: IdentifyField; missing: string }) {
-  const { glyph, color, tip } = iconFor('column', type)
   return (
-    <div className="flex items-baseline gap-3 py-px">
+    <div className="flex items-start gap-3 py-px">
       <dt className="flex max-w-1/2 flex-none gap-1.5 text-muted">
-        <span aria-hidden title={tip} className="w-3 flex-none text-center" style={{ color }}>
-          {glyph}
-        </span>
+        <TypeIcon kind="column" rType={type} />
         <span className="truncate" title={`${name} (${type})`}>
           {name}
         </span>
