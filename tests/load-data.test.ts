@@ -7,6 +7,7 @@ import { loadColumn, previewRequest } from '@/import/load/preview'
 import { type App, launchApp } from './support/app'
 import { tabTitles } from './support/core'
 import { GridDriver } from './support/grid'
+import { loadData } from './support/load-data'
 import { entriesOf, PanelDriver } from './support/panels'
 import { writeFiles } from './support/scratch'
 
@@ -174,20 +175,7 @@ describe('the script', () => {
 })
 
 describe('the dialog', () => {
-  const dialog = () => app.page.getByRole('dialog', { name: 'Load Data' })
-  const button = (name: string) => dialog().getByRole('button', { name, exact: true })
-  const row = (name: string) => dialog().getByRole('group', { name, exact: true })
-  const open = () => app.page.getByRole('button', { name: 'Load Data' }).click()
-
-  async function browse(file: string) {
-    await button('Browse...').click()
-    await app.chooseFile(join(app.dir, file))
-    await dialog().getByText(file, { exact: true }).waitFor()
-  }
-  async function load() {
-    await button('Load').click()
-    await dialog().waitFor({ state: 'detached' })
-  }
+  const { dialog, button, row, open, browse, load } = loadData(() => app)
 
   /** Keeps the window's next request to a route back until the result is called. */
   async function hold(route: string) {
