@@ -16,7 +16,7 @@ local(envir = new.env(parent = baseenv()), {
 
   new_state <- function(token) {
     list2env(parent = emptyenv(), list(
-      access_token = token,
+      access_token = token, functions_script = file.path(script_folder(), "functions.R"),
       ws_clients = list(), ws_seq = 0L, message_seq = 0L,
       packages_cache = NULL, cran_pkg_cache = NULL, pkg_fingerprint = NULL,
       install_jobs = list(), job_seq = 0L,

@@ -1,7 +1,9 @@
 # Evaluating the user's code, and rendering plots for export and preview.
 # Callers read failures from the body, so they are answered with status 200.
 
-handle_session_init <- function() .success_response(systemNames = as.list(.tervik_env$system_names))
+handle_session_init <- function() {
+  .success_response(systemNames = as.list(.tervik_env$system_names), functionsScript = .tervik_env$functions_script)
+}
 
 # The full path of a file that need not exist yet.
 handle_resolve_path <- function(body) {

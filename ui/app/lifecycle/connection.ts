@@ -45,6 +45,7 @@ async function openSession(ifUnhealthy: string, ifFailed: string): Promise<boole
     if (reply.success) {
       addRdataLoadedNames(GLOBAL_ENV, reply.systemNames)
       setSystemNames(reply.systemNames)
+      useSessionStore.setState({ functionsScript: reply.functionsScript })
     }
   } catch (failure) {
     return fail(`${ifFailed} ${errorText(failure)}`)

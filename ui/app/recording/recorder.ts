@@ -16,7 +16,8 @@ export function unrecorded(change: () => void): void {
 
 /** Copies new console entries into the recording's tab. Returns its end. */
 export function setupRecording(): () => void {
-  return useSessionStore.subscribe(({ consoleHistory, recordingTargetTabId, recordingReturnOutput }, before) => {
+  return useSessionStore.subscribe((session, before) => {
+    const { consoleHistory, recordingTargetTabId, recordingReturnOutput, functionsScript } = session
     const last = before.consoleHistory.at(-1)
     const lastNow = consoleHistory[before.consoleHistory.length - 1]
     // A line that R had left unfinished and has continued is recorded anew.
@@ -26,7 +27,7 @@ export function setupRecording(): () => void {
     const tab = findTab(recordingTargetTabId)
     if (!tab) return
     const script = continued ? withoutOutput(tab.content, continued) : tab.content
-    const content = appendEntries(script, consoleHistory.slice(seen), recordingReturnOutput)
+    const content = appendEntries(script, consoleHistory.slice(seen), recordingReturnOutput, functionsScript)
     if (content !== tab.content) useEditorStore.getState().applyExternalContent(tab.id, content)
   })
 }

@@ -16,3 +16,15 @@ test.each<Case>([
   const history = entries.map(([type, text], i) => ({ id: String(i), type, text, timestamp: 0 }))
   expect(appendEntries(script, history, withOutput)).toBe(expected)
 })
+
+test("the session's own functions are fetched once, before the first code that calls one", () => {
+  const record = (script: string, text: string) =>
+    appendEntries(script, [{ id: text, type: 'input', text, timestamp: 0 }], false, 'C:\\Tervik\\functions.R')
+  const script = ['my_tervik_tool(x)', 'y <- tervik_linearize(x)', 'tervik_calc_crs(y)'].reduce(record, '')
+  expect(script.split('\n').filter((line) => !line.startsWith('#'))).toEqual([
+    'my_tervik_tool(x)',
+    String.raw`if (!exists("tervik_linearize")) source("C:\\Tervik\\functions.R", chdir = TRUE)`,
+    'y <- tervik_linearize(x)',
+    'tervik_calc_crs(y)',
+  ])
+})

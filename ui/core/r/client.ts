@@ -30,7 +30,7 @@ export class RClient extends RTransport {
     )
   }
   initSession() {
-    return this.post<{ systemNames: string[] }>('/session/init')
+    return this.post<{ systemNames: string[]; functionsScript: string }>('/session/init')
   }
   sessionReset() {
     return this.change('/session/reset', {})

@@ -9,6 +9,8 @@ export type RecordingDestination = 'current' | 'new' | 'saved'
 type SessionStore = {
   rStatus: RStatus
   rPort: number | null
+  /** The file that gives a plain R the functions which generated code calls. */
+  functionsScript: string | null
   wsConnected: boolean
   consoleHistory: ConsoleEntry[]
   consoleInputHistory: string[]
@@ -75,6 +77,7 @@ export function flushConsole(): void {
 export const useSessionStore = create<SessionStore>((set, get) => ({
   rStatus: 'connecting',
   rPort: null,
+  functionsScript: null,
   wsConnected: false,
   consoleHistory: [],
   consoleInputHistory: [],
