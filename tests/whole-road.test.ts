@@ -148,7 +148,7 @@ async function correctVertex() {
   await map.jumpTo(ashe, 8.5)
   await map.pick(ashe)
   const dropped = await map.dragBy([lng, lat], -20, -20)
-  await map.press('Enter')
+  await map.complete()
   await map.save()
   await map.ribbon.getByText('Exit Edit Mode').click()
   const moved = `local({
@@ -256,8 +256,9 @@ async function saveAndReopen() {
   expect(await value('exists("coast")')).toBe('FALSE')
   await chooseInProjectMenu(app, /^Births/)
   await untilProjectIdle(app)
-  expect(await app.r(unchanged('saved.rds'))).toBe(before.objects)
   await map.drawn()
+  expect(await app.page.getByTitle('Unsaved changes').count()).toBe(0)
+  expect(await app.r(unchanged('saved.rds'))).toBe(before.objects)
   expect(await sights()).toEqual(before)
 }
 
