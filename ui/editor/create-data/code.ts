@@ -1,4 +1,5 @@
 import { COLUMN_TYPES, type SfGeomType } from '@/core/column-types'
+import { rStrings } from '@/core/r/calls'
 import { isBareName, rName, rStr } from '@/core/r/code'
 
 export const DATA_KINDS = ['vector', 'matrix', 'data.frame', 'tibble', 'data.table'] as const
@@ -68,7 +69,7 @@ const STATEMENTS: Record<DataKind, (name: string, rows: number, columns: readonl
 
   matrix: (name, rows, columns) => [
     `${name} <- matrix(NA, nrow = ${rows}, ncol = ${columns.length})`,
-    `colnames(${name}) <- c(${columns.map((column) => rStr(column.name)).join(', ')})`,
+    `colnames(${name}) <- ${rStrings(columns.map((column) => column.name))}`,
     ...columns.flatMap(({ formula }, i) => (formula.trim() ? `${name}[, ${i + 1}] <- ${formula.trim()}` : [])),
   ],
 

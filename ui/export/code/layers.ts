@@ -1,4 +1,5 @@
 /** The map's layers as both dialects need them: their data as R code, and the style that is drawn. */
+import { rVector } from '@/core/r/calls'
 import { qualifiedPath, rName, rStr } from '@/core/r/code'
 import type { Bbox } from '@/core/r/protocol'
 import { type DrawnFamily, drawnFamilies, drawnFamily } from '@/map/model/families'
@@ -10,7 +11,7 @@ import { templatePieces } from '@/styling/labels'
 import { inferColType } from '@/styling/symbology'
 import type { FontFace } from '../annotations'
 import { type LayerFacts, type MapCodeParams, mapBox } from './params'
-import { boxEdges, rVector } from './r-text'
+import { boxEdges } from './r-text'
 import { rasterExpr } from './rasters'
 
 export const POINT_SHAPE_PCH: Record<PointShape, number> = {

@@ -1,5 +1,3 @@
-/** How values and calls are written in a map's script. */
-import { rStr } from '@/core/r/code'
 import type { Bbox } from '@/core/r/protocol'
 
 /** Plain decimal notation without trailing zeros. */
@@ -15,12 +13,6 @@ export function rEnds(span: number): (value: number) => string {
   const places = span > 0 ? Math.min(100, Math.max(3, 3 - Math.floor(Math.log10(span)))) : 3
   return (value) => rNum(value, places)
 }
-
-export const rBool = (value: boolean) => (value ? 'TRUE' : 'FALSE')
-
-export const rVector = (items: readonly string[]) => `c(${items.join(', ')})`
-
-export const rStrings = (texts: readonly string[]) => rVector(texts.map(rStr))
 
 export const boxEdges = (box: Bbox) => box.map(rEnds(Math.min(box[2] - box[0], box[3] - box[1])))
 

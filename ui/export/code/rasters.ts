@@ -1,9 +1,10 @@
 /** A raster layer's symbology as R values. */
+import { rStrings, rVector } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { RasterLayerInfo } from '@/map/model/styles'
 import { rampColors } from '@/styling/colors'
 import { activeBand, hasLevels, rasterCategories } from '@/styling/raster-symbology'
-import { rEnds, rNum, rStrings, rVector } from './r-text'
+import { rEnds, rNum } from './r-text'
 
 const shownBand = ({ symbology }: RasterLayerInfo) => symbology.bands[0] ?? 1
 

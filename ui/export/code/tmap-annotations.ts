@@ -1,4 +1,5 @@
 /** What stands around the layers of a tmap map. */
+import { rBool, rStrings, rVector } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import {
   hasLayoutChanges,
@@ -10,7 +11,7 @@ import {
   shownText,
   type TextRole,
 } from '../annotations'
-import { call, named, rBool, rNum, rStrings, rVector } from './r-text'
+import { call, named, rNum } from './r-text'
 
 export function tmapPos(position: Position, inside: boolean, justification: Justification): string {
   const place = (h: string, v: string, more = '') => `tm_pos_${inside ? 'in' : 'out'}(${rStr(h)}, ${rStr(v)}${more})`

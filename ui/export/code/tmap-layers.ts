@@ -1,4 +1,5 @@
 /** Layers as tmap components, and the legends of those that have one colour. */
+import { rBool, rStrings, rVector } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { Bbox } from '@/core/r/protocol'
 import type { MapAnnotations } from '../annotations'
@@ -11,7 +12,7 @@ import {
   type ScriptRaster,
   type ScriptVector,
 } from './layers'
-import { boxLiteral, call, named, type Omitted, rBool, rNum, rStrings, rVector } from './r-text'
+import { boxLiteral, call, named, type Omitted, rNum } from './r-text'
 import { categoryColors, rasterLimits, rasterRampVector } from './rasters'
 import { legendArguments } from './tmap-annotations'
 

@@ -1,5 +1,7 @@
 /** The file formats, each with the R call that reads it. The preview route reads them alike (`handle_data_preview`). */
+
 import { basename, getExt } from '@/core/paths'
+import { call, rBool, rStrings } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 
 export type LoadOptions = {
@@ -28,9 +30,7 @@ const SHEET_ROWS = 1_048_576
 
 export const naList = (naStrings: string) => naStrings.split(',').map((piece) => piece.trim())
 
-const call = (fn: string, ...args: (string | false)[]) => `${fn}(${args.filter(Boolean).join(', ')})`
 const optional = (name: string, text: string) => text !== '' && `${name} = ${rStr(text)}`
-const logical = (value: boolean) => (value ? 'TRUE' : 'FALSE')
 
 function delimited(fn: string, { hasSep = true } = {}): Reader {
   return (path, { delimiter, hasHeader, skipRows, encoding, naStrings }, textColumns) => {
@@ -39,12 +39,12 @@ function delimited(fn: string, { hasSep = true } = {}): Reader {
     return call(
       fn,
       isWindows ? `text = enc2utf8(readLines(${path}, encoding = "latin1"))` : path,
-      `header = ${logical(hasHeader)}`,
+      `header = ${rBool(hasHeader)}`,
       `skip = ${skipRows}`,
       hasSep && `sep = ${rStr(delimiter)}`,
       // `encoding` only marks the text; `fileEncoding` converts it.
       !isWindows && `${encoding === 'UTF-8' ? 'encoding' : 'fileEncoding'} = ${rStr(encoding)}`,
-      `na.strings = c(${naList(naStrings).map(rStr).join(', ')})`,
+      `na.strings = ${rStrings(naList(naStrings))}`,
       textColumns.length > 0 &&
         `colClasses = c(${textColumns.map((name) => `${rStr(name)} = "character"`).join(', ')})`,
       'stringsAsFactors = FALSE',
@@ -59,7 +59,7 @@ function workbook(fn: string): Reader {
       path,
       optional('sheet', sheet),
       `skip = ${skipRows}`,
-      `col_names = ${logical(hasHeader)}`,
+      `col_names = ${rBool(hasHeader)}`,
       `guess_max = ${SHEET_ROWS}`,
     )
 }

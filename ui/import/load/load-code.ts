@@ -1,5 +1,7 @@
 /** The script that reads a file and then drops, converts, fills and adds columns. */
+
 import type { ColumnType } from '@/core/column-types'
+import { rVector } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import { conversion } from '@/core/r/conversion'
 import { FORMATS, type LoadFormat, type LoadOptions } from './formats'
@@ -60,7 +62,7 @@ export function buildLoadCode({ varName, filePath, format, options, columns, new
   return [
     `${x} <- ${FORMATS[format].read(rStr(filePath.replaceAll('\\', '/')), options, textColumns)}`,
     ...reprojection(x, format, options.crsOverride.trim()),
-    ...(excluded.length > 0 ? [`${x} <- ${x}[, !names(${x}) %in% c(${excluded.join(', ')}), drop = FALSE]`] : []),
+    ...(excluded.length > 0 ? [`${x} <- ${x}[, !names(${x}) %in% ${rVector(excluded)}, drop = FALSE]`] : []),
     ...cast.map((each) => `${column(each.name)} <- ${converted(each)}`),
     ...kept
       .filter(({ formula }) => formula.trim())

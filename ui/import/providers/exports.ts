@@ -1,4 +1,5 @@
 /** What the providers share that export a raster of an area in place of answering a query. */
+import { rVector } from '@/core/r/calls'
 import type { Bbox } from '@/core/r/protocol'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import type { ApiProvider, DownloadOptions, ImageExportInfo, ResourceMetadata } from '../web/contract'
@@ -43,7 +44,7 @@ export function exportMetadata({ note, imageExport, comments, call }: Exportable
 export function boxArgument(name: string, bbox: Bbox | null, whole?: string): Argument {
   if (bbox) {
     const numbers = bbox.map((degrees) => Number(degrees.toFixed(6)))
-    return [`${name} = c(${numbers.join(', ')})`, 'EPSG:4326 — edit to your AOI']
+    return [`${name} = ${rVector(numbers)}`, 'EPSG:4326 — edit to your AOI']
   }
   return [`${name} = NULL`, `${whole ? `NULL = full ${whole} extent; ` : ''}pass c(xmin, ymin, xmax, ymax) for an AOI`]
 }

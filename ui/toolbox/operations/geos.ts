@@ -1,7 +1,8 @@
+import { call } from '@/core/r/calls'
 import type { MetaByField, ToolOperation, ToolValues } from '../model'
 import { DS, dataset, number, output, withLinearize } from './fields'
 import { TWO_DATASETS } from './joins'
-import { call, dsRefL, tallCall } from './r-text'
+import { dsRefL, tallCall } from './r-text'
 
 const geometries = (v: ToolValues, meta: MetaByField) => dsRefL(v, meta, 'ds', 'data')
 

@@ -1,7 +1,8 @@
+import { call } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { MetaByField, ToolOperation, ToolValues } from '../model'
 import { column, dataset, output } from './fields'
-import { call, dsRef, secondTable } from './r-text'
+import { dsRef, secondTable } from './r-text'
 
 function byArgument({ leftkey, rightkey }: ToolValues): string {
   if (leftkey && leftkey === rightkey) return `by = ${rStr(leftkey)}`

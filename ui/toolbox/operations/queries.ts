@@ -1,9 +1,10 @@
 /** The tools of Select by Query. Each is an expression that keeps rows of its source, and assigns nothing. */
+import { call, rStrings } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import { filterCode } from '../conditions'
 import { listTools, type ToolCategory, type ToolOperation } from '../model'
 import { CONDITIONS, checkbox, column, columns, DS, dataset, number, select, text, withLinearize } from './fields'
-import { call, cols, dsRef, dsRefL, rStrings, secondTable } from './r-text'
+import { cols, dsRef, dsRefL, secondTable } from './r-text'
 import { spatialFilterCode } from './sf'
 import { distinctCode } from './table'
 

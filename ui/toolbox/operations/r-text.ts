@@ -14,8 +14,6 @@ export const joinCols = (names: readonly string[]) =>
 
 export const selectCols = (text?: string) => cols(text).map(rName).join(', ')
 
-export const rStrings = (texts: readonly string[]) => `c(${texts.map(rStr).join(', ')})`
-
 export const isDecimal = (text: string) => /^-?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text)
 
 const CONSTANTS = ['TRUE', 'FALSE', 'NA', 'NULL', 'NaN', 'Inf', '-Inf']
@@ -31,10 +29,6 @@ export function num(typed: string | undefined, fallback: number): string {
   const text = typed?.trim() ?? ''
   return isDecimal(text) ? text : String(fallback)
 }
-
-/** A call without those of its arguments that are empty or false. */
-export const call = (name: string, ...args: (string | false | undefined)[]) =>
-  `${name}(${args.filter(Boolean).join(', ')})`
 
 /** A call with an argument to a line. */
 export const tallCall = (name: string, ...args: string[]) => `${name}(\n  ${args.join(',\n  ')}\n)`

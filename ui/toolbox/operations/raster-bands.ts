@@ -1,7 +1,8 @@
+import { rStrings } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { ToolField, ToolValues } from '../model'
 import { output, text } from './fields'
-import { cols, localBlock, num, rStrings } from './r-text'
+import { cols, localBlock, num } from './r-text'
 import { besides, R_FIELD, raster, rr, yielding } from './raster-parts'
 
 const band = (id: string, label: string, multi = false): ToolField => ({

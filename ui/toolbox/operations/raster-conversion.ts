@@ -1,7 +1,8 @@
+import { call } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { ToolOperation } from '../model'
 import { dataset, output, select, text } from './fields'
-import { call, dsRef } from './r-text'
+import { dsRef } from './r-text'
 import { R_FIELD, rr, terraCrs } from './raster-parts'
 
 export const conversionOps: readonly ToolOperation[] = [

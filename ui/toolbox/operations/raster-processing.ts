@@ -1,7 +1,8 @@
+import { call } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { ToolValues } from '../model'
 import { checkbox, dataset, number, output, select, text, when } from './fields'
-import { call, cols, localBlock, num } from './r-text'
+import { cols, localBlock, num } from './r-text'
 import {
   BASIC_STATS,
   besides,

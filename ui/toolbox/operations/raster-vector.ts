@@ -1,8 +1,9 @@
 import { isFactorColumn } from '@/core/column-types'
+import { call } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { MetaByField, ToolOperation, ToolValues } from '../model'
 import { checkbox, column, dataset, number, output, select, when } from './fields'
-import { call, localBlock, num } from './r-text'
+import { localBlock, num } from './r-text'
 import {
   besides,
   funArgument,

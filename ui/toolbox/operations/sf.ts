@@ -1,10 +1,11 @@
 import { isFactorColumn, SF_GEOM_TYPES } from '@/core/column-types'
+import { call, rStrings } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import { conversion } from '@/core/r/conversion'
 import type { MetaByField, ToolField, ToolOperation, ToolValues } from '../model'
 import { column, dataset, IN_PLACE, LINEARIZE_FIELD, number, output, select, text, when } from './fields'
 import { CALC_CRS_CUSTOM_FIELD, CALC_CRS_FIELD, resolveCalcCrs, withCalcCrs } from './in-calc-crs'
-import { call, dsRef, dsRefL, isDecimal, maybeLinearize, rStrings, tallCall } from './r-text'
+import { dsRef, dsRefL, isDecimal, maybeLinearize, tallCall } from './r-text'
 
 const LAYER = dataset('ds', 'sf Dataset', 'sf')
 const layers = (first: string, second: string) => [dataset('ds1', first, 'sf'), dataset('ds2', second, 'sf')]

@@ -1,8 +1,9 @@
+import { call } from '@/core/r/calls'
 import { rName } from '@/core/r/code'
 import { filterCode, sortKeys } from '../conditions'
 import type { MetaByField, ToolOperation, ToolValues } from '../model'
 import { CONDITIONS, column, columns, DS, IN_PLACE, number, output, select, text } from './fields'
-import { call, dsRef, selectCols } from './r-text'
+import { dsRef, selectCols } from './r-text'
 
 export const distinctCode = (table: string, keys: string | undefined) =>
   call('dplyr::distinct', table, selectCols(keys) && `${selectCols(keys)}, .keep_all = TRUE`)

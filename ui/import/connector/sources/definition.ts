@@ -1,4 +1,5 @@
 /** What a curated source is, and the pieces its templates are written with. */
+import { rStrings } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import type { Keys } from '@/core/secrets'
 
@@ -100,7 +101,7 @@ export const rNumber = (text: string) => (/^-?\d+(\.\d+)?$/.test(text) ? text : 
 /** A comma-separated field as a character vector. */
 export function rList(text: string): string {
   const pieces = text.split(',').map((piece) => piece.trim())
-  return `c(${pieces.filter(Boolean).map(rStr).join(', ')})`
+  return rStrings(pieces.filter(Boolean))
 }
 
 export function select(id: string, label: string, options: readonly string[], initial: string): DataSourceParam {

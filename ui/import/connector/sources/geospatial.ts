@@ -1,3 +1,4 @@
+import { rVector } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import { type DataSource, dataset, optionalStr, required, select, shortCall, text, type Value } from './definition'
 
@@ -14,7 +15,7 @@ const area = (initial: string) => required(text('bbox', 'Bounding Box or Place N
 function rArea(typed: string): string {
   const pieces = typed.trim().split(/[\s,]+/)
   const isBox = pieces.length === 4 && pieces.every((piece) => /^[-+]?(\d+\.?\d*|\.\d+)$/.test(piece))
-  return isBox ? `c(${pieces.join(', ')})` : rStr(typed)
+  return isBox ? rVector(pieces) : rStr(typed)
 }
 
 function osmCall(value: Value, key: string, tag?: string): string {
