@@ -3,7 +3,7 @@ import { GLOBAL_ENV, rName } from '@/core/r/code'
 import { runCode } from '@/core/r/run'
 import { triggerDataViewerRefresh } from '@/core/refresh-registry'
 import { type Keys, maskKeys } from '@/core/secrets'
-import { useEditorStore } from '@/core/stores/editor'
+import { openDataViewer } from '@/core/stores/editor'
 
 /** `run` goes to R alone; `shown` is for the code pane and the console. */
 export type ImportCode = { run: string; shown: string }
@@ -28,9 +28,8 @@ export type ImportResult = { name: string; isSpatial: boolean; part?: string }
 
 /** Shows the result in a data viewer. One that is open already reads its rows anew. */
 export function openResult({ name, isSpatial, part = '' }: ImportResult): void {
-  const { addObjectTab, updateTabObjectClass } = useEditorStore.getState()
   const accessPath = rName(name) + part
   const objectClass = isSpatial ? 'sf' : 'data.frame'
-  updateTabObjectClass(addObjectTab(name, GLOBAL_ENV, objectClass, accessPath, 'data-viewer'), objectClass)
+  openDataViewer(name, GLOBAL_ENV, objectClass, accessPath)
   triggerDataViewerRefresh(accessPath, GLOBAL_ENV)
 }

@@ -4,7 +4,7 @@ import { rClient } from '@/core/r/client'
 import { GLOBAL_ENV, rName } from '@/core/r/code'
 import { runOrThrow } from '@/core/r/turns'
 import { dataViewerHoldsRows, triggerDataViewerRefresh } from '@/core/refresh-registry'
-import { useEditorStore } from '@/core/stores/editor'
+import { openDataViewer } from '@/core/stores/editor'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { useSessionStore } from '@/core/stores/session'
 import { confirmStagedEdits } from '@/editing/leave-guard'
@@ -94,8 +94,7 @@ function showResult(output: string, opensTab: boolean): void {
   triggerDataViewerRefresh(accessPath, envName)
   if (!opensTab) return
   const cls = objectAt(useEnvironmentStore.getState().environments, result)?.class ?? 'data.frame'
-  const { addObjectTab, updateTabObjectClass } = useEditorStore.getState()
-  updateTabObjectClass(addObjectTab(name, envName, cls, accessPath, 'data-viewer'), cls)
+  openDataViewer(name, envName, cls, accessPath)
 }
 
 /** False when the user has called it off; throws what went wrong. */

@@ -200,3 +200,9 @@ export const useEditorStore = create<EditorStore>((set, get) => {
 })
 
 export const findTab = (id: string) => useEditorStore.getState().tabs.find((tab) => tab.id === id)
+
+/** Shows an object in its data viewer. A tab that was open already may stem from a time when it had another class. */
+export function openDataViewer(objectName: string, envName: string, objectClass: string, accessPath: string): void {
+  const { addObjectTab, updateTabObjectClass } = useEditorStore.getState()
+  updateTabObjectClass(addObjectTab(objectName, envName, objectClass, accessPath, 'data-viewer'), objectClass)
+}

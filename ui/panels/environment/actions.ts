@@ -5,7 +5,7 @@ import { rComment, rEnvironment, rName, rStr } from '@/core/r/code'
 import { fetchEnvironments } from '@/core/r/environments'
 import type { EnvironmentEntry, ServerResponse } from '@/core/r/protocol'
 import { consoleError, runCode, settled } from '@/core/r/run'
-import { findTab, useEditorStore } from '@/core/stores/editor'
+import { findTab, openDataViewer, useEditorStore } from '@/core/stores/editor'
 import { entryAddress, useEnvironmentStore } from '@/core/stores/environment'
 import { runRouted } from '../routed'
 import { buildExportCode, type ExportFormat } from './export-code'
@@ -76,9 +76,7 @@ async function openFunction(placed: PlacedObject): Promise<void> {
 export async function handleViewEdit(placed: PlacedObject): Promise<void> {
   const { object, envName, accessPath } = placed
   if (object.class === 'function') return openFunction(placed)
-  const { addObjectTab, updateTabObjectClass } = useEditorStore.getState()
-  // A tab that was open already may stem from a time when the object had another class.
-  updateTabObjectClass(addObjectTab(object.name, envName, object.class, accessPath, 'data-viewer'), object.class)
+  openDataViewer(object.name, envName, object.class, accessPath)
 }
 
 export async function handleSave(entries: readonly EnvironmentEntry[]): Promise<void> {
