@@ -11,3 +11,14 @@ export function elements(value: unknown): unknown[] {
 }
 
 export const isText = (value: unknown): value is string => typeof value === 'string'
+
+/** The text at the end of the path; "" for anything else. */
+export function textAt(value: unknown, ...path: string[]): string {
+  const found = member(value, ...path)
+  return isText(found) ? found : ''
+}
+
+export function numberAt(value: unknown, ...path: string[]): number | undefined {
+  const found = member(value, ...path)
+  return typeof found === 'number' ? found : undefined
+}

@@ -1,15 +1,6 @@
 import type { ProxyResponse } from '@/core/proxy-fetch'
-import { elements, member } from '@/core/records'
-import {
-  documentsOf,
-  EXECUTE_R_TOOL,
-  type Exchange,
-  messageOrStatusOf,
-  numberAt,
-  post,
-  textAt,
-  unlessFailed,
-} from './exchange'
+import { elements, member, numberAt, textAt } from '@/core/records'
+import { documentsOf, EXECUTE_R_TOOL, type Exchange, messageOrStatusOf, post, unlessFailed } from './exchange'
 
 const { parameters: input_schema, ...TOOL } = EXECUTE_R_TOOL
 

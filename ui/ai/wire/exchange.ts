@@ -1,6 +1,6 @@
 /** What the four protocols share: the tool, the request, and the reading of a reply. */
 import { type ProxyResponse, proxyFetch } from '@/core/proxy-fetch'
-import { isText, member } from '@/core/records'
+import { isText, member, textAt } from '@/core/records'
 import type { ChatMessage } from '../store'
 
 export type ToolCall = { id: string; code: string }
@@ -38,16 +38,6 @@ export const withSystemMessage = ({ systemPrompt, messages }: Exchange): object[
   { role: 'system', content: systemPrompt },
   ...messages,
 ]
-
-export function textAt(value: unknown, ...path: string[]): string {
-  const found = member(value, ...path)
-  return isText(found) ? found : ''
-}
-
-export function numberAt(value: unknown, ...path: string[]): number | undefined {
-  const found = member(value, ...path)
-  return typeof found === 'number' ? found : undefined
-}
 
 export function parsedOrNothing(json: string): unknown {
   try {

@@ -1,7 +1,7 @@
 import type { ProxyResponse } from '@/core/proxy-fetch'
-import { elements, member } from '@/core/records'
+import { elements, member, numberAt, textAt } from '@/core/records'
 import { hideSecrets } from '@/core/secrets'
-import { documentsOf, EXECUTE_R_TOOL, type Exchange, numberAt, post, statusOf, textAt } from './exchange'
+import { documentsOf, EXECUTE_R_TOOL, type Exchange, post, statusOf } from './exchange'
 
 const MODELS_URL = 'https://generativelanguage.googleapis.com/v1beta/models'
 

@@ -1,16 +1,6 @@
-import { elements, member } from '@/core/records'
+import { elements, member, numberAt, textAt } from '@/core/records'
 import { withoutFinalSlash } from '../providers'
-import {
-  documentsOf,
-  type Exchange,
-  FUNCTION_TOOLS,
-  numberAt,
-  post,
-  statusOf,
-  textAt,
-  unlessFailed,
-  withSystemMessage,
-} from './exchange'
+import { documentsOf, type Exchange, FUNCTION_TOOLS, post, statusOf, unlessFailed, withSystemMessage } from './exchange'
 
 export async function sendOllama(exchange: Exchange, baseUrl: string): Promise<void> {
   const { model, signal, runTool, say, countTokens } = exchange

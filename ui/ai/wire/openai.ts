@@ -1,15 +1,13 @@
 import type { ProxyResponse } from '@/core/proxy-fetch'
-import { elements, member } from '@/core/records'
+import { elements, member, numberAt, textAt } from '@/core/records'
 import { withoutFinalSlash } from '../providers'
 import {
   documentsOf,
   type Exchange,
   FUNCTION_TOOLS,
   messageOrStatusOf,
-  numberAt,
   parsedOrNothing,
   post,
-  textAt,
   withSystemMessage,
 } from './exchange'
 

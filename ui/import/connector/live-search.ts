@@ -2,7 +2,7 @@
 
 import { formatBytes } from '@/core/format-bytes'
 import { type ProxyResponse, proxyFetch } from '@/core/proxy-fetch'
-import { elements, isText, member } from '@/core/records'
+import { elements, member, textAt } from '@/core/records'
 import { hideSecrets, type Keys } from '@/core/secrets'
 import { KAGGLE_API, KAGGLE_KEYS_MISSING, type KaggleCategory } from './kaggle'
 import type { DataSource, DynamicType } from './sources/definition'
@@ -31,11 +31,6 @@ function get({ signal }: Search, address: string, query: Record<string, string>,
 function jsonOf(response: ProxyResponse): Promise<unknown> {
   if (!response.ok) throw new Error(`Status ${response.status}`)
   return response.json()
-}
-
-function textAt(value: unknown, ...path: string[]): string {
-  const found = member(value, ...path)
-  return isText(found) ? found : ''
 }
 
 const base64 = (text: string) => btoa(String.fromCharCode(...new TextEncoder().encode(text)))

@@ -1,11 +1,11 @@
 /** A client of CKAN's Action API, version 3. */
 import type { JsonObject } from '@/core/json-file'
 import { proxyFetch } from '@/core/proxy-fetch'
-import { elements, isText, member } from '@/core/records'
+import { elements, isText, member, numberAt } from '@/core/records'
 import type { ResourceField } from '../web/query'
 import { type Params, withParams } from './http'
 import { sqlIdent } from './literals'
-import { columnValues, numberAt, objectsAt, textAt } from './replies'
+import { columnValues, objectsAt, textAt } from './replies'
 
 export type CkanOrganization = { id: string; title: string; packageCount: number }
 export type CkanResource = { id: string; name: string; format: string; datastoreActive: boolean; url: string }

@@ -1,12 +1,12 @@
 import { rStr } from '@/core/r/code'
 import type { Bbox } from '@/core/r/protocol'
-import { member } from '@/core/records'
+import { member, numberAt } from '@/core/records'
 import type { ApiProvider } from '../web/contract'
 import { BUILTIN_SERVERS } from './addresses'
 import { ask, listServices } from './arcgis-api'
 import { asBox, boxArgument, CHUNK_PX, exportMetadata, SIZE_REMARK, withoutQuery } from './exports'
 import { readerCall } from './r-lines'
-import { numberAt, textAt } from './replies'
+import { textAt } from './replies'
 
 const MERCATOR_RADIUS = 6_378_137
 

@@ -1,4 +1,5 @@
 import { rStr } from '@/core/r/code'
+import { numberAt } from '@/core/records'
 import {
   type ApiProvider,
   IMPORT_PAGE_SIZE,
@@ -12,7 +13,7 @@ import { ask, askOnce, listServices } from './arcgis-api'
 import type { Params } from './http'
 import { probePageSize } from './page-probe'
 import { importScript, readerCall } from './r-lines'
-import { columnValues, numberAt, objectAt, objectsAt, textAt } from './replies'
+import { columnValues, objectAt, objectsAt, textAt } from './replies'
 import { ARCGIS, buildWhere } from './where'
 
 const PROBE_FLOOR = 50

@@ -1,12 +1,12 @@
 import type { JsonObject } from '@/core/json-file'
 import { rStr } from '@/core/r/code'
-import { isText, member } from '@/core/records'
+import { isText, member, numberAt } from '@/core/records'
 import { type ApiProvider, IMPORT_PAGE_SIZE } from '../web/contract'
 import { defaultOpsFor, type ResourceField } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
 import { fetchJson, formEncode, type Params } from './http'
 import { importScript, readerCall } from './r-lines'
-import { columnValues, numberAt, objectsAt, textAt } from './replies'
+import { columnValues, objectsAt, textAt } from './replies'
 import { buildWhere, ODATA, ODATA_BARE_VALUES } from './where'
 
 const DISTINCT_SAMPLE = 1000

@@ -1,4 +1,5 @@
 import { rStr } from '@/core/r/code'
+import { numberAt } from '@/core/records'
 import type { ApiProvider, LevelSelection, ProviderContext } from '../web/contract'
 import { type ConnectorQuery, completeFilters, type ResourceField } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
@@ -15,7 +16,7 @@ import {
 } from './collections'
 import { type Params, withParams } from './http'
 import { importScript, readerCall } from './r-lines'
-import { numberAt, objectsAt } from './replies'
+import { objectsAt } from './replies'
 
 const SERVICE = 'OGC API'
 

@@ -1,16 +1,11 @@
-/** Reading parsed JSON whose shape nobody guarantees; `member` and `elements` of the core do the rest. */
+/** Reading parsed JSON whose shape nobody guarantees; `core/records.ts` does the rest. */
 import { isJsonObject, type JsonObject } from '@/core/json-file'
 import { elements, member } from '@/core/records'
 
-/** The text or number at the end of the path, as text; "" for anything else. */
+/** Unlike the core's, it also takes a number, as which services often send their ids. */
 export function textAt(value: unknown, ...path: string[]): string {
   const found = member(value, ...path)
   return typeof found === 'string' || typeof found === 'number' ? String(found) : ''
-}
-
-export function numberAt(value: unknown, ...path: string[]): number | undefined {
-  const found = member(value, ...path)
-  return typeof found === 'number' ? found : undefined
 }
 
 export function objectAt(value: unknown, ...path: string[]): JsonObject {

@@ -1,5 +1,6 @@
 import type { JsonObject } from '@/core/json-file'
 import { rStr } from '@/core/r/code'
+import { numberAt } from '@/core/records'
 import type { ApiProvider, LevelSelection, ProviderContext, RasterAsset } from '../web/contract'
 import { type ConnectorQuery, DEFAULT_QUERY } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
@@ -16,7 +17,7 @@ import {
 import { fetchJson } from './http'
 import { probePageSize } from './page-probe'
 import { importScript, readerCall } from './r-lines'
-import { numberAt, objectAt, objectsAt, textAt } from './replies'
+import { objectAt, objectsAt, textAt } from './replies'
 
 const PAGE_SIZE = 500
 const PROBE_FLOOR = 25
