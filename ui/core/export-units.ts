@@ -5,6 +5,14 @@ export type ExportUnit = (typeof UNITS)[number]
 
 export const CM_PER_INCH = 2.54
 
+export function lengthToPixels(length: number, unit: ExportUnit, dpi: number): number {
+  return unit === 'px' ? length : (unit === 'in' ? length : length / CM_PER_INCH) * dpi
+}
+
+export function pixelsToLength(pixels: number, unit: ExportUnit, dpi: number): number {
+  return unit === 'px' ? pixels : (pixels / dpi) * (unit === 'in' ? 1 : CM_PER_INCH)
+}
+
 export const DPI_PRESETS = [72, 96, 150, 300, 600]
 
 /** The whole number that a custom entry starts with, if it can be a resolution. */

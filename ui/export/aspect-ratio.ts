@@ -1,4 +1,5 @@
 /** The shape of an exported R map, and the box that fills it. */
+import { clamp } from '@/core/clamp'
 import type { Bbox } from '@/core/r/protocol'
 
 /** The longer side first; 0 where the preset has no ratio of its own. */
@@ -34,8 +35,6 @@ export const INITIAL_ASPECT: AspectSettings = {
 }
 
 export type Sides = readonly [width: number, height: number]
-
-export const clamp = (value: number, min: number, max: number) => Math.max(min, Math.min(max, value))
 
 export const sidesOf = (element: HTMLElement | null): Sides | null =>
   element?.clientWidth && element.clientHeight ? [element.clientWidth, element.clientHeight] : null

@@ -1,9 +1,10 @@
 /** What a code export dialog remembers, and how its entries follow one another. */
+import { clamp } from '@/core/clamp'
 import type { ExportUnit } from '@/core/export-units'
 import type { PlotFormat } from '@/core/r/protocol'
 import type { SpatialState } from '@/map/model/spatial-store'
 import { DEFAULT_MAP_ANNOTATIONS, type MapAnnotations, seededAnnotations } from './annotations'
-import { type AspectSettings, clamp, heightFor, INITIAL_ASPECT, type Sides, targetSides } from './aspect-ratio'
+import { type AspectSettings, heightFor, INITIAL_ASPECT, type Sides, targetSides } from './aspect-ratio'
 
 export type FileSettings = {
   format: PlotFormat

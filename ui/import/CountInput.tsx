@@ -1,3 +1,4 @@
+import { clamp } from '@/core/clamp'
 import { NumberInput } from '@/core/controls/NumberField'
 
 /** Generated code writes a count as an R integer. */
@@ -7,6 +8,6 @@ type CountInputProps = { value: number; min?: number; className?: string; onChan
 
 /** A box for a whole number of at least `min`, which is also what an empty box means. */
 export function CountInput({ min = 0, onChange, ...props }: CountInputProps) {
-  const report = (typed: number) => onChange(Math.min(Math.max(Math.floor(typed), min), LARGEST))
+  const report = (typed: number) => onChange(clamp(Math.floor(typed), min, LARGEST))
   return <NumberInput min={min} onChange={report} {...props} />
 }

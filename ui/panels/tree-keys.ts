@@ -1,4 +1,5 @@
 /** One line of a tree that is drawn as a flat list. */
+import { clamp } from '@/core/clamp'
 export type TreeRow = {
   key: string
   /** From 1. */
@@ -28,7 +29,7 @@ export function treeStep(rows: readonly TreeRow[], index: number, key: string): 
     ArrowLeft: parent < 0 ? index : parent,
   }
   const target = targets[key]
-  return target === undefined ? null : Math.max(0, Math.min(rows.length - 1, target))
+  return target === undefined ? null : clamp(target, 0, rows.length - 1)
 }
 
 /** The set with `key` taken out if it was in, else put in. */

@@ -1,5 +1,5 @@
 /** The size of an exported plot, and what each control of the export dialog does to it. */
-import { CM_PER_INCH, type ExportUnit } from '@/core/export-units'
+import { type ExportUnit, lengthToPixels, pixelsToLength } from '@/core/export-units'
 import type { PlotFormat } from '@/core/r/protocol'
 
 export type ExportSize = {
@@ -39,13 +39,11 @@ export const INITIAL_SIZE: ExportSize = {
 const round2 = (value: number) => Number(value.toFixed(2))
 
 export function toPx(value: number, unit: ExportUnit, dpi: number): number {
-  if (unit === 'px') return Math.round(value)
-  return Math.round((unit === 'in' ? value : value / CM_PER_INCH) * dpi)
+  return Math.round(lengthToPixels(value, unit, dpi))
 }
 
 export function fromPx(pixels: number, unit: ExportUnit, dpi: number): number {
-  if (unit === 'px') return pixels
-  return round2(unit === 'in' ? pixels / dpi : (pixels / dpi) * CM_PER_INCH)
+  return unit === 'px' ? pixels : round2(pixelsToLength(pixels, unit, dpi))
 }
 
 export function pixelSize({ width, height, unit, dpi }: ExportSize) {

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { clamp } from '@/core/clamp'
 
 export type SidePanelId = 'plot' | 'spatial' | 'ai'
 export type Limits = readonly [min: number, max: number]
@@ -17,7 +18,7 @@ const MAX_WIDTH = 700
 const ROOM_LEFT_OF_MAP = 380
 
 /** The minimum wins where the two limits cross. */
-export const within = ([min, max]: Limits, size: number) => Math.max(min, Math.min(max, size))
+export const within = ([min, max]: Limits, size: number) => clamp(size, min, max)
 
 /** How wide a side panel may be while it stands beside the editor. */
 export function sidePanelLimits(id: SidePanelId, windowWidth: number): Limits {

@@ -1,3 +1,4 @@
+import { clamp } from '@/core/clamp'
 import { Checkbox, Input, SegmentedControl, Select } from '@/core/components/fields'
 import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
 import { saveSpatialSettings } from '@/map/model/settings-file'
@@ -29,7 +30,7 @@ export function InitialExtentPicker() {
 
   function commit(field: HTMLInputElement, { bound, limit }: (typeof BOUNDS)[number]) {
     if (!Number.isFinite(field.valueAsNumber)) return
-    field.valueAsNumber = Math.max(-limit, Math.min(limit, field.valueAsNumber))
+    field.valueAsNumber = clamp(field.valueAsNumber, -limit, limit)
     changeAndSave({ userExtent: { ...userExtent, [bound]: field.valueAsNumber } })
   }
 

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useId, useRef, useState } from 'react'
+import { clamp } from '../clamp'
 
 type Options<Item> = {
   items: readonly Item[]
@@ -23,7 +24,7 @@ export function useOptionList<Item>({ items, onPick, onEnter, onDismiss, opensOn
   const input = useRef<HTMLInputElement>(null)
   const [isOpen, setOpen] = useState(false)
   const [highlight, setActive] = useState(0)
-  const active = Math.max(Math.min(highlight, items.length - 1), 0)
+  const active = clamp(highlight, 0, items.length - 1)
   const activeItem = isOpen ? items[active] : undefined
 
   /** Opens the list with the highlight on its first entry, or on `index`. */

@@ -1,3 +1,4 @@
+import { clamp } from '../clamp'
 export const UI_SCALE_MIN = 0.5
 export const UI_SCALE_MAX = 2
 export const UI_SCALE_STEP = 0.1
@@ -5,7 +6,7 @@ export const UI_SCALE_STEP = 0.1
 /** The scale one step up (1) or down (-1). Rounded, or ten steps of 0.1 would not make 1. */
 export function stepUiScale(scale: number, direction: 1 | -1): number {
   const next = Math.round((scale + direction * UI_SCALE_STEP) * 100) / 100
-  return Math.min(UI_SCALE_MAX, Math.max(UI_SCALE_MIN, next))
+  return clamp(next, UI_SCALE_MIN, UI_SCALE_MAX)
 }
 
 export function readUiScale(stored: unknown): number {

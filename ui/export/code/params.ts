@@ -1,8 +1,9 @@
+import { clamp } from '@/core/clamp'
 import type { ExportUnit } from '@/core/export-units'
 import type { Bbox } from '@/core/r/protocol'
+import { homeView } from '@/map/model/positions'
 import type { SpatialLayer } from '@/map/model/types'
 import type { MapAnnotations } from '../annotations'
-import { clamp } from '../aspect-ratio'
 
 export type Dialect = 'tmap' | 'ggplot'
 
@@ -47,10 +48,9 @@ export type MapCodeParams = {
 const MAX_LATITUDE = 85
 
 /** The map repeats the world sideways; R's packages know only one. */
-export function onGlobe([west, south, east, north]: Bbox): Bbox {
-  const centre = (west + east) / 2
-  const shift = Math.abs(centre) > 180 ? 360 * Math.round(centre / 360) : 0
-  const lng = (value: number) => clamp(value - shift, -180, 180)
+export function onGlobe(view: Bbox): Bbox {
+  const [west, south, east, north] = homeView(view)
+  const lng = (value: number) => clamp(value, -180, 180)
   const lat = (value: number) => clamp(value, -MAX_LATITUDE, MAX_LATITUDE)
   return [lng(west), lat(south), lng(east), lat(north)]
 }

@@ -1,3 +1,4 @@
+import { clamp } from '@/core/clamp'
 import type { Bbox } from '@/core/r/protocol'
 
 /** Plain decimal notation without trailing zeros. */
@@ -10,7 +11,7 @@ export function rNum(value: number, places = 3): string {
 
 /** Writes the ends of a range with enough places to keep them apart, however short it is. */
 export function rEnds(span: number): (value: number) => string {
-  const places = span > 0 ? Math.min(100, Math.max(3, 3 - Math.floor(Math.log10(span)))) : 3
+  const places = span > 0 ? clamp(3 - Math.floor(Math.log10(span)), 3, 100) : 3
   return (value) => rNum(value, places)
 }
 

@@ -1,5 +1,5 @@
 /** The size of an exported picture of the map, and what each control does to it. */
-import { CM_PER_INCH, type ExportUnit } from '@/core/export-units'
+import { type ExportUnit, lengthToPixels, pixelsToLength } from '@/core/export-units'
 import type { PlotFormat } from '@/core/r/protocol'
 
 export const PRESETS = [
@@ -20,9 +20,8 @@ export const INITIAL_SIZE: ImageSize = { width: 1920, height: 1080, unit: 'px', 
 const round3 = (value: number) => Number(value.toFixed(3))
 
 export function convertUnit(value: number, from: ExportUnit, to: ExportUnit, dpi: number): number {
-  const pixels = from === 'px' ? value : (from === 'in' ? value : value / CM_PER_INCH) * dpi
-  if (to === 'px') return Math.round(pixels)
-  return round3(to === 'in' ? pixels / dpi : (pixels / dpi) * CM_PER_INCH)
+  const length = pixelsToLength(lengthToPixels(value, from, dpi), to, dpi)
+  return to === 'px' ? Math.round(length) : round3(length)
 }
 
 export const toPx = (value: number, unit: ExportUnit, dpi: number) => Math.max(1, convertUnit(value, unit, 'px', dpi))

@@ -1,4 +1,5 @@
 /** The small controls of the annotations panel. */
+
 import {
   ArrowDown,
   ArrowDownLeft,
@@ -11,6 +12,7 @@ import {
   ChevronDown,
 } from 'lucide-react'
 import { useState } from 'react'
+import { clamp } from '@/core/clamp'
 import { Button } from '@/core/components/Button'
 import { cn } from '@/core/components/cn'
 import { Field } from '@/core/components/fields'
@@ -18,7 +20,6 @@ import { ButtonGroup, type Option, OptionButton } from '@/core/controls/ButtonGr
 import type { Bound } from '@/core/controls/bind'
 import { NumberInput } from '@/core/controls/NumberField'
 import type { Position } from '../annotations'
-import { clamp } from '../aspect-ratio'
 import { type Margins, SIDES, uniformMargins } from '../margins'
 
 export const capitalized = (word: string) => word.charAt(0).toUpperCase() + word.slice(1)

@@ -1,12 +1,7 @@
 /** The map repeats the world sideways, so its view may lie any number of turns away from what a service knows. */
-import type { Bbox } from '@/core/r/protocol'
 
-/** The view moved by whole turns, so that its centre lies within ±180. */
-export function homeView([west, south, east, north]: Bbox): Bbox {
-  const centre = (west + east) / 2
-  const shift = Math.abs(centre) > 180 ? 360 * Math.round(centre / 360) : 0
-  return [west - shift, south, east - shift, north]
-}
+import type { Bbox } from '@/core/r/protocol'
+import { homeView } from '@/map/model/positions'
 
 /** What to ask of a service with that extent. A grid from 0 to 360 gets the view as it is. */
 export function exportView(view: Bbox, extent?: Bbox): Bbox {

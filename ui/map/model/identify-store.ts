@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { clamp } from '@/core/clamp'
 import type { PixelPoint } from './types'
 
 type TargetLayer = { layerId: string; layerName: string; envName: string }
@@ -26,7 +27,7 @@ export const useIdentifyStore = create<IdentifyStore>((set, get) => ({
   closeIdentify: () => set({ identify: null }),
   setIdentifyIndex(index) {
     const { identify } = get()
-    if (identify) set({ identify: { ...identify, index: Math.max(0, Math.min(index, identify.targets.length - 1)) } })
+    if (identify) set({ identify: { ...identify, index: clamp(index, 0, identify.targets.length - 1) } })
   },
 }))
 

@@ -110,6 +110,13 @@ export function layerExtentBbox(layer: SpatialLayer, minSpan = MIN_SPAN): Bbox |
   return unionBbox([declaredBbox(layer), featuresBbox(layer.geojson.features, minSpan)])
 }
 
+/** The view moved by whole turns, so that its centre lies within ±180. */
+export function homeView([west, south, east, north]: Bbox): Bbox {
+  const centre = (west + east) / 2
+  const shift = Math.abs(centre) > 180 ? 360 * Math.round(centre / 360) : 0
+  return [west - shift, south, east - shift, north]
+}
+
 /** On any copy of the world. */
 export function bboxContains([west, south, east, north]: Bbox, lng: number, lat: number): boolean {
   return (((lng - west) % 360) + 360) % 360 <= east - west && lat >= south && lat <= north

@@ -1,4 +1,5 @@
 import { type ComponentProps, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { clamp } from '@/core/clamp'
 import { cn } from '@/core/components/cn'
 import type { PixelPoint } from '../model/types'
 
@@ -8,7 +9,7 @@ const GAP = 8
 function beside(anchor: number, size: number, room: number): number {
   const start = anchor + GAP + size > room ? anchor - size - GAP : anchor + GAP
   // A lasso may end outside the map.
-  return Math.max(0, Math.min(start, room - size))
+  return clamp(start, 0, room - size)
 }
 
 type MapPopupProps = Omit<ComponentProps<'section'>, 'ref'> & {

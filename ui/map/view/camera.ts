@@ -1,4 +1,5 @@
 import { LngLat, type MapLibreMap } from 'maplibre-gl'
+import { clamp } from '@/core/clamp'
 import { endAll } from '@/core/end-all'
 import { selectActiveSessionViewState, useGeometryEditStore } from '@/editing/store'
 import { fitAllBbox } from '../model/fit'
@@ -11,12 +12,12 @@ const MAX_LATITUDE = 85.051129
 
 const ZOOMS = { min: -2, max: 22 }
 
-const onMap = (latitude: number) => Math.max(-MAX_LATITUDE, Math.min(MAX_LATITUDE, latitude))
+const onMap = (latitude: number) => clamp(latitude, -MAX_LATITUDE, MAX_LATITUDE)
 
 /** The renderer's own rule keeps the world as high as the pane, so a narrow pane could never show its width. */
 export const constrainView = ({ lng, lat }: LngLat, zoom: number) => ({
   center: new LngLat(lng, onMap(lat)),
-  zoom: Math.max(ZOOMS.min, Math.min(ZOOMS.max, zoom)),
+  zoom: clamp(zoom, ZOOMS.min, ZOOMS.max),
 })
 
 /** Each named session has a view of its own. */

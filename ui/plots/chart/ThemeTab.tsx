@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useState } from 'react'
+import { clamp } from '@/core/clamp'
 import { cn } from '@/core/components/cn'
 import { Field } from '@/core/components/fields'
 import { ButtonGroup, type Option, OptionButton } from '@/core/controls/ButtonGroup'
@@ -34,7 +35,7 @@ const FONT_SIZES = { min: 8, max: 18 }
 export function ThemeTab({ value: theme, onChange }: Bound<ChartTheme>) {
   const field = fieldsOf(theme, onChange)
   const setFontSize = (size: number) =>
-    onChange({ ...theme, baseFontSize: Math.min(Math.max(size, FONT_SIZES.min), FONT_SIZES.max) })
+    onChange({ ...theme, baseFontSize: clamp(size, FONT_SIZES.min, FONT_SIZES.max) })
   return (
     <>
       <Section title="Base Theme">
