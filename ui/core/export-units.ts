@@ -3,7 +3,7 @@
 export const UNITS = ['px', 'in', 'cm'] as const
 export type ExportUnit = (typeof UNITS)[number]
 
-export const CM_PER_INCH = 2.54
+const CM_PER_INCH = 2.54
 
 export function lengthToPixels(length: number, unit: ExportUnit, dpi: number): number {
   return unit === 'px' ? length : (unit === 'in' ? length : length / CM_PER_INCH) * dpi

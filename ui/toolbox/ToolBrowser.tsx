@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { cn } from '@/core/components/cn'
 import { Input } from '@/core/components/fields'
 import { OptionList } from '@/core/components/OptionList'
+import { reveal } from '@/core/components/reveal'
 import { containing, useOptionList } from '@/core/components/use-option-list'
 import { type ListedTool, listTools, type ToolCategory } from './model'
 
@@ -60,8 +61,6 @@ function ToolSearch({ tools, placeholder, onPick }: ToolSearchProps) {
     </div>
   )
 }
-
-const reveal = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'nearest' })
 
 /** The search and the tree of categories. */
 export function ToolBrowser({

@@ -1,5 +1,5 @@
 import { clamp } from '@/core/clamp'
-import { Checkbox, Input, SegmentedControl, Select } from '@/core/components/fields'
+import { Checkbox, Input, Options, SegmentedControl, Select } from '@/core/components/fields'
 import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
 import { saveSpatialSettings } from '@/map/model/settings-file'
 import { CALC_CRS_CHOICES } from '@/toolbox/calc-crs'
@@ -107,11 +107,7 @@ export function CrsSettings() {
               value={isListed(calcCrs) ? calcCrs : CUSTOM}
               onChange={({ target }) => changeAndSave({ calcCrs: target.value === CUSTOM ? '' : target.value })}
             >
-              {CALC_CRS_CHOICES.map(({ value, label }) => (
-                <option key={value} value={value}>
-                  {label}
-                </option>
-              ))}
+              <Options of={CALC_CRS_CHOICES} />
               <option value={CUSTOM}>Custom EPSG…</option>
             </Select>
             {!isListed(calcCrs) && (

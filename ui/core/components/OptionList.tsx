@@ -1,6 +1,7 @@
 import { Popover } from 'radix-ui'
 import type { ReactElement, ReactNode } from 'react'
 import { cn } from './cn'
+import { reveal } from './reveal'
 import type { OptionListState } from './use-option-list'
 import { VirtualList } from './VirtualList'
 
@@ -17,8 +18,6 @@ type OptionListProps<Item> = {
   className?: string
   children(item: Item): ReactNode
 }
-
-const reveal = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'nearest' })
 
 /** The list of a `useOptionList`, floating above everything. Only the rows in sight are drawn. */
 export function OptionList<Item>({ list, anchor, empty, rowHeight, className, children }: OptionListProps<Item>) {

@@ -21,6 +21,15 @@ export function Select({ className, ...props }: ComponentProps<'select'>) {
   )
 }
 
+/** The entries of a `Select`. */
+export function Options({ of }: { of: readonly { value: string; label: ReactNode }[] }) {
+  return of.map(({ value, label }) => (
+    <option key={value} value={value}>
+      {label}
+    </option>
+  ))
+}
+
 type ToggleProps = Omit<ComponentProps<'input'>, 'onChange' | 'type' | 'checked'> & {
   checked: boolean
   onChange(checked: boolean): void

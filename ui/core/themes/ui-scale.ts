@@ -1,4 +1,5 @@
 import { clamp } from '../clamp'
+
 export const UI_SCALE_MIN = 0.5
 export const UI_SCALE_MAX = 2
 export const UI_SCALE_STEP = 0.1

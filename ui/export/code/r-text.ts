@@ -1,3 +1,4 @@
+/** How values and calls are written in a map's script. */
 import { clamp } from '@/core/clamp'
 import type { Bbox } from '@/core/r/protocol'
 

@@ -1,6 +1,6 @@
 /** The kinds of rows that the panel's sections are listed in. Each binds one control to fields of the annotations. */
 import { Fragment, type ReactNode } from 'react'
-import { Field, Input, Select } from '@/core/components/fields'
+import { Field, Input, Options, Select } from '@/core/components/fields'
 import type { Option } from '@/core/controls/ButtonGroup'
 import { ColorField } from '@/core/controls/ColorField'
 import { ToggleRow } from '@/core/controls/ToggleRow'
@@ -110,11 +110,7 @@ export function placement(item: PlacedItem): Row {
 export const fontFamily: Row = ({ a, patch }) => (
   <Field label="Font family">
     <Select value={a.fontFamily} onChange={({ target }) => patch({ fontFamily: target.value })}>
-      {FONT_FAMILIES.map(({ value, label }) => (
-        <option key={value} value={value}>
-          {label}
-        </option>
-      ))}
+      <Options of={FONT_FAMILIES} />
     </Select>
   </Field>
 )

@@ -2,6 +2,7 @@ import { Cloud, KeyRound } from 'lucide-react'
 import { Field, Input, Select } from '@/core/components/fields'
 import { EmptyState } from '@/core/components/Panel'
 import { useApiKeysStore } from '@/core/stores/api-keys'
+import { Notice } from '../Notice'
 import { KaggleFields } from './KaggleFields'
 import { KAGGLE_KEYS_MISSING } from './kaggle'
 import { FRED_PARAMS } from './live-code'
@@ -57,10 +58,9 @@ function SelectionForm({ selection, onClose }: { selection: Selection; onClose()
         </div>
       )}
       {requiresKey && !keys[requiresKey] && (
-        <p className="flex items-center gap-2 rounded-md border border-warning/30 bg-warning/10 px-3 py-2 text-warning">
-          <KeyRound className="size-3.5 flex-none" />
+        <Notice tone="warning" icon={KeyRound}>
           {isKaggle ? KAGGLE_KEYS_MISSING : 'This source requires an API key. Add it in Settings → API Keys.'}
-        </p>
+        </Notice>
       )}
     </PlanForm>
   )

@@ -1,8 +1,9 @@
 import { useMemo } from 'react'
-import { Checkbox, ErrorLine, Field, Input } from '@/core/components/fields'
+import { Checkbox, Field, Input } from '@/core/components/fields'
 import { Spinner } from '@/core/components/Spinner'
 import { VirtualList } from '@/core/components/VirtualList'
 import { formatBytes } from '@/core/format-bytes'
+import { Notice } from '../Notice'
 import { checkFile } from './browse'
 import { isLoadableExtension } from './kaggle'
 import { useConnectorStore } from './store'
@@ -45,7 +46,7 @@ function Files() {
     )
   }
   if ('error' in listing) {
-    return <ErrorLine className="rounded-md border border-error/30 bg-error/10 px-3 py-2">{listing.error}</ErrorLine>
+    return <Notice tone="error">{listing.error}</Notice>
   }
   // An archive of images holds files by the hundred thousand.
   return (

@@ -1,9 +1,9 @@
 import { Checkbox, Field, Input } from '@/core/components/fields'
 import { Spinner } from '@/core/components/Spinner'
 import { CodePane } from '../CodePane'
+import { Notice } from '../Notice'
 import { ImageExportPanel } from './ImageExportPanel'
 import { type ImportPlan, yieldsRaster } from './import-plan'
-import { Notice } from './Notice'
 import { QueryPane } from './QueryPane'
 import type { useResource } from './use-resource'
 

@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { type KeyboardEvent, useId, useMemo, useRef, useState } from 'react'
 import { cn } from '@/core/components/cn'
 import { FIELD_SURFACE } from '@/core/components/fields'
+import { reveal } from '@/core/components/reveal'
 import { Spinner } from '@/core/components/Spinner'
 import { useDismiss } from '@/core/components/use-dismiss'
 import type { CranPackage } from '@/core/r/protocol'
@@ -113,8 +114,6 @@ type SuggestionsProps = {
   onPick(name: string): void
 }
 
-const keepInView = (row: HTMLElement | null) => void row?.scrollIntoView({ block: 'nearest' })
-
 function Suggestions({ id, suggestions, highlight, onHighlight, onPick }: SuggestionsProps) {
   return (
     <div
@@ -128,7 +127,7 @@ function Suggestions({ id, suggestions, highlight, onHighlight, onPick }: Sugges
       {suggestions.map(({ name, title }, index) => (
         <div
           key={index}
-          ref={index === highlight ? keepInView : null}
+          ref={index === highlight ? reveal : null}
           id={`${id}-${index}`}
           role="option"
           tabIndex={-1}

@@ -1,5 +1,5 @@
 import { Button } from '@/core/components/Button'
-import { Field, Select } from '@/core/components/fields'
+import { Field, Options, Select } from '@/core/components/fields'
 import { ButtonGroup, type Option } from '@/core/controls/ButtonGroup'
 import { type Bound, fieldsOf } from '@/core/controls/bind'
 import { ColorField } from '@/core/controls/ColorField'
@@ -111,11 +111,7 @@ function SmallSelect<Value extends string>({ label, options, value, onChange }: 
   return (
     <Field label={label}>
       <Select value={value} onChange={({ target }) => onChange(options[target.selectedIndex]?.value ?? value)}>
-        {options.map((option) => (
-          <option key={option.value} value={option.value}>
-            {option.label}
-          </option>
-        ))}
+        <Options of={options} />
       </Select>
     </Field>
   )

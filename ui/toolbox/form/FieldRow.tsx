@@ -1,5 +1,5 @@
 import { cn } from '@/core/components/cn'
-import { Checkbox, Field, Input, Select } from '@/core/components/fields'
+import { Checkbox, Field, Input, Options, Select } from '@/core/components/fields'
 import type { ColumnDescriptor } from '@/core/pickers/columns'
 import { DatasetCombobox } from '@/core/pickers/DatasetCombobox'
 import type { ToolField, ToolValues } from '../model'
@@ -43,11 +43,7 @@ function Control({ field, values, onChange, columnsOf, dialect }: FieldRowProps)
     case 'select':
       return (
         <Select {...typed} aria-label={field.label}>
-          {field.options.map((option) => (
-            <option key={option.value} value={option.value}>
-              {option.label}
-            </option>
-          ))}
+          <Options of={field.options} />
         </Select>
       )
     case 'checkbox':

@@ -1,6 +1,6 @@
 import { Button } from '@/core/components/Button'
 import { cn } from '@/core/components/cn'
-import { Input, SegmentedControl, Select } from '@/core/components/fields'
+import { Input, Options, SegmentedControl, Select } from '@/core/components/fields'
 import {
   DEFAULT_CONDITION,
   FILTER_OPERATORS,
@@ -28,16 +28,9 @@ const SIDES = [
   { value: 'column', label: 'col', title: 'Compare to another column' },
 ] as const
 
-const optionsOf = (operators: typeof FILTER_OPERATORS) =>
-  operators.map(({ value, label }) => (
-    <option key={value} value={value}>
-      {label}
-    </option>
-  ))
-
 const GROUPED_OPTIONS = [...new Set(FILTER_OPERATORS.map(({ group }) => group))].map((name) => (
   <optgroup key={name} label={name}>
-    {optionsOf(FILTER_OPERATORS.filter(({ group }) => group === name))}
+    <Options of={FILTER_OPERATORS.filter(({ group }) => group === name)} />
   </optgroup>
 ))
 
@@ -122,7 +115,7 @@ export function FilterConditionsBuilder(props: ColumnPickerProps) {
             value={condition.op}
             onChange={({ target }) => replace(withOperator(condition, target.value))}
           >
-            {dialect === 'toolbox' ? GROUPED_OPTIONS : optionsOf(QUERY_OPERATORS)}
+            {dialect === 'toolbox' ? GROUPED_OPTIONS : <Options of={QUERY_OPERATORS} />}
           </Select>
           <div className="flex min-w-0 flex-[1.9] items-center gap-1.5">
             <RightSide condition={condition} replace={replace} columns={columns} dialect={dialect} />
