@@ -1,10 +1,9 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { type App, launchApp } from './support/app'
 import { projectButton, userFile } from './support/core'
-import { until } from './support/until'
+import { serve } from './support/web-server'
 
 let app: App
 beforeAll(async () => {
@@ -66,14 +65,11 @@ describe('settings', () => {
 
   test('a local model server is asked with the typed key, and a late answer is dropped', async () => {
     const held: (() => void)[] = []
-    const server = createServer(({ url, headers }, response) => {
+    const base = await serve(({ url, headers }, response) => {
       const answer = (id: string) => response.end(JSON.stringify({ data: [{ id, max_model_len: 131072 }] }))
       if (url?.startsWith('/slow')) held.push(() => answer('stale'))
       else answer(`for ${headers.authorization}`)
-    }).listen(0, '127.0.0.1')
-    onTestFinished(() => void server.close().closeAllConnections())
-    const address = await until('the server', () => server.address())
-    const base = typeof address === 'string' ? address : `http://127.0.0.1:${address.port}`
+    })
 
     const section = await openSection('AI Assistant')
     await section.getByLabel('Provider').selectOption('vLLM')

@@ -1,16 +1,13 @@
 /** Every tool of both catalogues, run as its form runs it, against the real server with only base packages attached. */
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { RBridge } from '@shell/r-bridge'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { rClient } from '@/core/r/client'
 import { GLOBAL_ENV, qualifiedPath, rStr } from '@/core/r/code'
 import { fetchEnvironments } from '@/core/r/environments'
-import type { ServerResponse } from '@/core/r/protocol'
 import { useSelectionStore } from '@/map/model/selection-store'
 import { currentPackages } from '../../tests/support/r'
+import { ok, r, type SessionServer, startSessionServer } from '../../tests/support/session-server'
 import { type Case, where } from './cases/case'
 import { QUERY_CASES } from './cases/queries'
 import { RASTER_CASES } from './cases/rasters'
@@ -28,26 +25,15 @@ import { currentSession } from './session'
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 240_000 })
 
 const TOOL_CASES = [...TABLE_CASES, ...VECTOR_CASES, ...RASTER_CASES]
-const fromHere = (path: string) => fileURLToPath(new URL(path, import.meta.url))
-
-async function ok<Fields>(request: Promise<ServerResponse<Fields>>): Promise<Fields> {
-  const reply = await request
-  if (!reply.success) throw new Error(reply.error)
-  return reply
-}
-const r = async (code: string) => (await ok(rClient.execute(code))).output.trim()
+const DATA = fileURLToPath(new URL('cases/data.R', import.meta.url))
 
 /** A session that holds the data of the cases, for the tests of one block. */
 function useServer(env: () => Record<string, string>) {
-  const bridge = new RBridge(fromHere('../../r'))
-  let folder: string
+  let server: SessionServer
   beforeAll(async () => {
-    folder = mkdtempSync(join(tmpdir(), 'tervik-test-'))
-    for (const [name, value] of Object.entries({ ...env(), R_USER_DATA_DIR: folder })) vi.stubEnv(name, value)
-    await bridge.start()
-    vi.stubGlobal('desktopBridge', { r: { getPort: () => bridge.port, getToken: () => bridge.sessionToken } })
-    await rClient.connect()
-    await r(`setwd(${rStr(folder)}); source(${rStr(fromHere('cases/data.R'))})`)
+    server = await startSessionServer(env())
+    const { folder } = server
+    await r(`setwd(${rStr(folder)}); source(${rStr(DATA)})`)
     const file = join(folder, 'store.Tvik')
     await ok(rClient.dbCreate(file))
     const { handle } = await ok(rClient.dbOpen(file))
@@ -57,12 +43,7 @@ function useServer(env: () => Record<string, string>) {
     }
     await fetchEnvironments()
   })
-  afterAll(async () => {
-    bridge.stop()
-    await bridge.tidiedUp()
-    vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true, force: true })
-  })
+  afterAll(() => server.stop())
 }
 
 function formOf(id: string, typed: ToolValues) {

@@ -1,7 +1,7 @@
 /** The generated code, judged by R itself: every case builds an object, runs the code and looks at the result. */
-import { execFileSync } from 'node:child_process'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { rStr } from '@/core/r/code'
+import { runR } from '../../../tests/support/r'
 import { type ColumnForm, emptyColumnForm, matrixColumnCode, newColumn, vectorConversion } from './add-column-code'
 import { matrixCellCode, tableCellCode, vectorCellCode } from './cell-code'
 import { changeTypeCode, deleteColumnCode, renameColumnCode, reorderColumnsCode } from './column-code'
@@ -281,10 +281,9 @@ judge <- function(make, code, check) {
 
 describe('in R', () => {
   let verdicts: string[] = []
-  beforeAll(() => {
+  beforeAll(async () => {
     const calls = CASES.map(([, { make }, code, check]) => `judge(${[make, code, check].map(rStr).join(', ')})`)
-    const input = [JUDGE, ...calls].join('\n')
-    verdicts = execFileSync('Rscript', ['-'], { input, encoding: 'utf8' }).trim().split(/\r?\n/)
+    verdicts = (await runR([JUDGE, ...calls].join('\n'))).trim().split(/\r?\n/)
   }, 120_000)
 
   test.each(CASES.map(([title, , code], index) => ({ title, code, index })))('$title', ({ code, index }) => {

@@ -1,9 +1,5 @@
 /** From a picked or drawn geometry to R's object and back, against a real session server but without a window. */
-import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { buildWorkspaceData } from '@/app/persistence/workspace'
 import { rClient } from '@/core/r/client'
@@ -18,6 +14,7 @@ import type { Bbox, LngLatPair } from '@/map/model/types'
 import { sendToMap } from '@/map/send-to-map'
 import { refreshLayer } from '@/map/stale-layers'
 import { watchLayers } from '@/map/watch-layers'
+import { r, type SessionServer, startSessionServer } from '../../../tests/support/session-server'
 import { spatialStore } from '../edited-layer'
 import { FIRST_PATH } from '../geometry/draft'
 import { geometryToWKT } from '../geometry/wkt-write'
@@ -34,23 +31,10 @@ import { displacedRows } from './row-marks'
 import { discardGroups, forgetGroups, saveGroups } from './save-edits'
 import { undoLast } from './undo'
 
-const home = mkdtempSync(join(tmpdir(), 'tervik-staging-'))
-let server: ChildProcess
+let server: SessionServer
 
 beforeAll(async () => {
-  const child = spawn('Rscript', ['r/server.R'], {
-    env: { ...process.env, TERVIK_TOKEN: 'token', R_USER_DATA_DIR: home, TMPDIR: home },
-  })
-  server = child
-  let port = 0
-  for await (const line of createInterface(child.stdout)) {
-    port ||= Number(line.split('TERVIK_PORT:')[1] ?? 0)
-    if (line === 'TERVIK_READY') break
-  }
-  child.stdout.resume()
-  child.stderr.resume()
-  vi.stubGlobal('desktopBridge', { r: { getPort: async () => port, getToken: async () => 'token' } })
-  await rClient.connect()
+  server = await startSessionServer()
   await r(`
     points <- sf::st_sf(name = c("a", "b", "c"), geometry = sf::st_as_sfc(c("POINT(7 46)", "POINT(8 46)", "POINT(9 46)"), crs = 4326))
     swiss <- sf::st_transform(points, 2056)
@@ -63,10 +47,7 @@ beforeAll(async () => {
   return () => ends.map((end) => end())
 }, 120_000)
 
-afterAll(() => {
-  server?.kill('SIGKILL')
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
-})
+afterAll(() => server.stop())
 
 beforeEach(() => {
   resetEditing()
@@ -74,12 +55,6 @@ beforeEach(() => {
 })
 
 afterEach(() => expect(takeErrors()).toEqual([]))
-
-async function r(code: string): Promise<string> {
-  const reply = await rClient.execute(code)
-  if (!reply.success) throw new Error(reply.error)
-  return reply.output.trim()
-}
 
 function takeErrors(): string[] {
   const { consoleHistory, clearConsole } = useSessionStore.getState()
@@ -137,7 +112,7 @@ async function addPoint(lng: number, lat: number, column = grid()) {
 }
 
 async function stored(code: string, name: string) {
-  const file = join(home, `${name}.Tvik`)
+  const file = join(server.folder, `${name}.Tvik`)
   await r(`x <- ${code}`)
   await rClient.dbCreate(file)
   const opened = await rClient.dbOpen(file)
