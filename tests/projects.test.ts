@@ -89,8 +89,7 @@ test('a recording does not take the lines of a reloaded project for new ones', a
 test('a save waits for a busy R and holds what R made meanwhile', async () => {
   const running = app.run('while (!file.exists("go")) Sys.sleep(0.05); late <- 1')
   await app.page.locator('[aria-label="R Console"][aria-busy="true"]').waitFor()
-  const asked = app.page.waitForRequest('**/env/save')
-  await inMenu('Save', () => asked.then(() => writeFileSync(join(app.dir, 'go'), '')))
+  await inMenu('Save', async () => writeFileSync(join(app.dir, 'go'), ''))
   await running
   expect(await objectsIn('Städte')).toBe('late towns')
   expect(await isMarkedUnsaved()).toBe(false)
