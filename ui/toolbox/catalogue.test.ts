@@ -46,10 +46,13 @@ function useServer(env: () => Record<string, string>) {
   afterAll(() => server.stop())
 }
 
+// R lists all objects anew whenever one changes, unless its name is hidden.
+const OUTPUT = '.out'
+
 function formOf(id: string, typed: ToolValues) {
   const tool = [...ALL_TOOLS, ...ALL_SELECTION_TOOLS].find((one) => one.id === id)
   if (!tool) throw new Error(`There is no tool ${id}`)
-  return { tool, form: { values: { ...initValues(tool), ...typed }, typedOutput: 'out', unticked: [] } }
+  return { tool, form: { values: { ...initValues(tool), ...typed }, typedOutput: OUTPUT, unticked: [] } }
 }
 
 async function pipe(id: string, typed: ToolValues, pipeline: ToolPipeline | null = null) {
@@ -59,11 +62,11 @@ async function pipe(id: string, typed: ToolValues, pipeline: ToolPipeline | null
 
 async function judge([id, typed, check]: Case, pipeline: ToolPipeline | null = null) {
   const { tool, form } = formOf(id, typed)
-  await r('out <- NULL; set.seed(1)')
+  await r(`.before <- get0("${OUTPUT}"); ${OUTPUT} <- NULL; set.seed(1)`)
   const run = runTool(tool, form, pipeline, false)
   if (check instanceof RegExp) return expect(run).rejects.toThrow(check)
   await run
-  expect(await r(`if (isTRUE(${check})) cat("right") else print(out)`)).toBe('right')
+  expect(await r(`(function(out) if (isTRUE(${check})) cat("right") else print(out))(${OUTPUT})`)).toBe('right')
 }
 
 test('the cases leave out no tool', () => {
@@ -83,10 +86,9 @@ describe('with current packages', () => {
     await judge(one)
     const [id, { ds = '' }, check] = one
     if (!isPipeable(formOf(id, {}).tool) || check instanceof RegExp) return
-    await r('alone <- out')
     await judge(one, await pipe('head', { ds, n: '1000' }))
     const plain = (x: string) => `if (inherits(${x}, "geos_geometry")) geos::geos_write_wkt(${x}) else ${x}`
-    expect(await r(`all.equal(${plain('out')}, ${plain('alone')})`)).toBe('[1] TRUE')
+    expect(await r(`all.equal(${plain(OUTPUT)}, ${plain('.before')})`)).toBe('[1] TRUE')
   })
 
   test('a step works on what the steps before it made', async () => {
