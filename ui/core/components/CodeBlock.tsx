@@ -14,3 +14,13 @@ export function CodeBlock({ className, ...props }: ComponentProps<'pre'>) {
     />
   )
 }
+
+/** A `CodeBlock` under its name. */
+export function CodePane({ label, ...props }: ComponentProps<'pre'> & { label: string }) {
+  return (
+    <div className="flex flex-none flex-col gap-1">
+      <span className="text-muted">{label}</span>
+      <CodeBlock aria-label={label} {...props} />
+    </div>
+  )
+}

@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react'
-import { Field, Input } from '@/core/components/fields'
+import { CodePane } from '@/core/components/CodeBlock'
 import { consoleError } from '@/core/r/run'
 import { rememberSecret } from '@/core/secrets'
-import { CodePane } from '../CodePane'
 import { LoadFooter } from '../LoadFooter'
 import { openResult, runImport } from '../run-import'
 import { useIsOpen } from '../use-close'
@@ -34,7 +33,7 @@ export function PlanForm({ plan, onClose, children }: PlanFormProps) {
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       <div className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto p-4 *:flex-none">
         {children}
-        <CodePane code={plan.code.shown} />
+        <CodePane label="Generated R code">{plan.code.shown}</CodePane>
       </div>
       <LoadFooter
         loadsOnEnter
@@ -45,14 +44,6 @@ export function PlanForm({ plan, onClose, children }: PlanFormProps) {
         onCancel={onClose}
       />
     </div>
-  )
-}
-
-export function VarNameField({ value, onChange }: { value: string; onChange(name: string): void }) {
-  return (
-    <Field stacked label="Variable name">
-      <Input className="font-mono" value={value} onChange={(event) => onChange(event.target.value)} />
-    </Field>
   )
 }
 

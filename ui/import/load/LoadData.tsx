@@ -1,12 +1,13 @@
 import { FolderOpen, RefreshCw, TableProperties } from 'lucide-react'
 import { Button } from '@/core/components/Button'
 import { cn } from '@/core/components/cn'
-import { FIELD_SURFACE, Field, Input, Select } from '@/core/components/fields'
+import { FIELD_SURFACE, Field, Select } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { Spinner } from '@/core/components/Spinner'
 import { Section } from '@/core/controls/Section'
 import { basename } from '@/core/paths'
 import { LoadFooter } from '../LoadFooter'
+import { VarNameField } from '../VarNameField'
 import { Badge, ColumnList } from './ColumnList'
 import { FormatSettings } from './FormatSettings'
 import { FORMATS, isLoadFormat, LOAD_FORMATS } from './formats'
@@ -27,14 +28,7 @@ export default function LoadData({ initialFilePath, onClose }: LoadDataProps) {
         <Section>
           <FileField form={form} onBrowse={browse} />
           <div className="grid grid-cols-2 gap-3">
-            <Field stacked label="Variable name">
-              <Input
-                className="font-mono"
-                placeholder="e.g. my_data"
-                value={form.varName}
-                onChange={(event) => change({ varName: event.target.value })}
-              />
-            </Field>
+            <VarNameField placeholder="e.g. my_data" value={form.varName} onChange={(varName) => change({ varName })} />
             <Field stacked label="Format">
               <Select
                 value={form.format}

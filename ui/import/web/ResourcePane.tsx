@@ -1,6 +1,6 @@
+import { CodePane } from '@/core/components/CodeBlock'
 import { Checkbox, Field, Input } from '@/core/components/fields'
 import { Spinner } from '@/core/components/Spinner'
-import { CodePane } from '../CodePane'
 import { Notice } from '../Notice'
 import { ImageExportPanel } from './ImageExportPanel'
 import { type ImportPlan, yieldsRaster } from './import-plan'
@@ -55,7 +55,7 @@ export function ResourcePane({ resource, plan, code }: ResourcePaneProps) {
           </Checkbox>
         )}
       </div>
-      <CodePane code={code || '# Select a resource'} />
+      <CodePane label="Generated R code">{code || '# Select a resource'}</CodePane>
     </div>
   )
 }

@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { CodeBlock } from '@/core/components/CodeBlock'
+import { CodePane } from '@/core/components/CodeBlock'
 import type { Plan } from '../plan'
 
 /** Pieces of some 8,000 characters that end at a blank. */
@@ -21,14 +21,11 @@ const SelectionLine = memo(({ line }: { line: string }) => (
 
 export function CodePreview({ plan: { prelude, body } }: { plan: Plan }) {
   return (
-    <div className="flex flex-col gap-1">
-      <span className="text-muted">Code Preview</span>
-      <CodeBlock aria-label="Code Preview" className="max-h-40 min-h-15">
-        {prelude.map((line, index) => (
-          <SelectionLine key={index} line={line} />
-        ))}
-        <span className="block">{body || <span className="text-muted"># Fill in the fields above</span>}</span>
-      </CodeBlock>
-    </div>
+    <CodePane label="Code Preview" className="max-h-40 min-h-15">
+      {prelude.map((line, index) => (
+        <SelectionLine key={index} line={line} />
+      ))}
+      <span className="block">{body || <span className="text-muted"># Fill in the fields above</span>}</span>
+    </CodePane>
   )
 }
