@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url))
 
-export const DIST = resolve(process.env.TERVIK_DIST ?? join(ROOT, 'dist'))
+const DIST = resolve(process.env.TERVIK_DIST ?? join(ROOT, 'dist'))
 /** The built shell: `node` runs it. */
 export const SHELL_MAIN = join(DIST, 'shell', 'main.js')
 

@@ -6,7 +6,7 @@ import type { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { interruptCommandsOf } from './foreground-commands'
 
-export const STARTUP_TIMEOUT_MS = 30_000
+const STARTUP_TIMEOUT_MS = 30_000
 const TIDY_UP_TIMEOUT_MS = 5000
 const PORT_ANNOUNCE_PREFIX = 'TERVIK_PORT:'
 const TEMP_FOLDER_PREFIX = 'TERVIK_TEMP:'

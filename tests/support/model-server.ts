@@ -30,8 +30,8 @@ export type ChatRequest = {
   tools?: unknown[]
 }
 
-export const MODELS = ['tiny-model', 'large-model']
-export const CONTEXT_SIZE = 8000
+const MODELS = ['tiny-model', 'large-model']
+const CONTEXT_SIZE = 8000
 
 const LISTINGS: Record<string, object> = {
   '/v1/models': { data: MODELS.map((id) => ({ id, context_length: CONTEXT_SIZE })) },

@@ -69,7 +69,7 @@ export function buildConsoleContext(entries: readonly ConsoleLine[], maxEntries 
   return `## Recent Console\nThe user's R console history (most recent last):\n\n${history}`
 }
 
-export function detectMentionedObjects(text: string, listing: EnvironmentListing): string[] {
+function detectMentionedObjects(text: string, listing: EnvironmentListing): string[] {
   const names = new Set(listing.flatMap(({ objects }) => objects.map(({ name }) => name)))
   const bare = text.match(/\b[A-Za-z_.][\w.]*\b/g) ?? []
   // Completion writes any name between the brackets, also one with blanks or accents.

@@ -10,7 +10,7 @@ const LISTINGS = {
   openai: { path: '/models', list: 'data', name: 'id', sendsKey: true, advice: 'is the server running?' },
 }
 
-export const isConnectionError = (text: string) =>
+const isConnectionError = (text: string) =>
   /Failed to fetch|NetworkError|ERR_CONNECTION_REFUSED|fetch failed|ECONNREFUSED/.test(text)
 
 const get = (url: string, key: string) =>

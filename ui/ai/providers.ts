@@ -136,7 +136,7 @@ export const PROVIDER_LABELS: Readonly<Record<string, string>> = Object.fromEntr
 ])
 
 /** The context windows of the cloud models, in tokens. */
-export const CONTEXT_SIZES: Readonly<Record<string, number>> = {
+const CONTEXT_SIZES: Readonly<Record<string, number>> = {
   'claude-opus-4-6': 1_000_000,
   'claude-sonnet-4-6': 200_000,
   'claude-haiku-4-5-20251001': 200_000,

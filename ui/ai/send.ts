@@ -30,7 +30,7 @@ export function stopSend(): void {
 export const loadSettings = () => Promise.all([useAiStore.getState().init(), useApiKeysStore.getState().init()])
 
 /** Providers refuse a blank message, which a failure leaves, and a conversation that begins with a reply. */
-export function conversationFor(stored: readonly ChatMessage[], question: ChatMessage): ChatMessage[] {
+function conversationFor(stored: readonly ChatMessage[], question: ChatMessage): ChatMessage[] {
   const messages = [...stored.filter(({ id, content }) => id !== question.id && content.trim() !== ''), question]
   return messages.slice(messages.findIndex(({ role }) => role === 'user'))
 }

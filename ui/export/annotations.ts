@@ -188,7 +188,7 @@ export function hasLayoutChanges(annotations: MapAnnotations): boolean {
 export const shownText = (annotations: MapAnnotations, role: TextRole) =>
   annotations[SHOWS_TEXT[role]] ? annotations[`${role}Text`].trim() : ''
 
-export const northArrowStyleToTmap = (style: NorthArrowStyle) => (style === 'compass' ? '4star' : 'arrow')
+const northArrowStyleToTmap = (style: NorthArrowStyle) => (style === 'compass' ? '4star' : 'arrow')
 
 type Decorations = Pick<SpatialState, 'showLegend' | 'legendSettings' | 'showNorthArrow' | 'northArrowSettings'>
 

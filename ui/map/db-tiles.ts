@@ -7,7 +7,7 @@ const DEBOUNCE_MS = 200
 export const MAX_FEATURES = 5000
 
 /** The same for views that differ only a little; the grid is the coarser the further out the view is. */
-export function tileKey(bbox: Bbox, zoom: number): string {
+function tileKey(bbox: Bbox, zoom: number): string {
   const z = Math.floor(zoom * 2) / 2
   const grid = 2 ** Math.max(0, 14 - z) * 0.001
   return [z, ...bbox.map((edge) => Math.round(edge / grid) * grid)].join('|')

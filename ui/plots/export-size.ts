@@ -42,7 +42,7 @@ export function toPx(value: number, unit: ExportUnit, dpi: number): number {
   return Math.round(lengthToPixels(value, unit, dpi))
 }
 
-export function fromPx(pixels: number, unit: ExportUnit, dpi: number): number {
+function fromPx(pixels: number, unit: ExportUnit, dpi: number): number {
   return unit === 'px' ? pixels : round2(pixelsToLength(pixels, unit, dpi))
 }
 

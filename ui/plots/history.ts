@@ -21,7 +21,7 @@ export function applyPlotHistory(stored: unknown): void {
   usePlottingStore.setState({ plots, currentIndex, isOpen: plots.length > 0 })
 }
 
-export const savePlots = () => file.write(buildPlotHistory())
+const savePlots = () => file.write(buildPlotHistory())
 
 export async function loadPlots(): Promise<void> {
   const stored = await file.read()

@@ -29,7 +29,7 @@ export function defaultRasterSymbology({ bands, nbands }: Pick<RasterInfo, 'band
   return DEFAULT_RASTER_SYMBOLOGY
 }
 
-export function rampToColormap(ramp: string, invert: boolean) {
+function rampToColormap(ramp: string, invert: boolean) {
   const colors = rampColors(ramp, invert)
   return colors.map((color, i) => ({ position: i / Math.max(1, colors.length - 1), color }))
 }

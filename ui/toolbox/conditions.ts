@@ -92,7 +92,7 @@ function valueCode(typed: string, type: string, column: string): string {
   return read(text, column)
 }
 
-export function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, type = 'unknown'): string {
+function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, type = 'unknown'): string {
   const column = rName(col)
   const asText = type === 'character' || type === 'unknown' ? column : `as.character(${column})`
   // Against text, R would read 01234 as "1234".

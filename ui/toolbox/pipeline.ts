@@ -13,13 +13,13 @@ const EVERY_PIPED = /(?<![\w.])\.x(?![\w.])/g
 const PIPED_FIRST = /^([\w.:]+\()(\s*)\.x(?:,\s*|(?=\s*\)))/
 
 /** The pipe fills only the first argument of a call. Code that wants the data elsewhere becomes a function. */
-export function toPipeStep(call: string): string {
+function toPipeStep(call: string): string {
   const takesItFirst = call.match(EVERY_PIPED)?.length === 1 && PIPED_FIRST.test(call)
   return takesItFirst ? call.replace(PIPED_FIRST, '$1$2') : `(\\(${PIPED}) ${call})()`
 }
 
 /** What the step after `steps` gets, given what they start from. */
-export function pipedMeta(start: DatasetMeta | undefined, steps: readonly PipeStep[]): DatasetMeta {
+function pipedMeta(start: DatasetMeta | undefined, steps: readonly PipeStep[]): DatasetMeta {
   return { path: PIPED, cls: start?.cls ?? '', crs: start?.crs, columns: predictColumns(steps, start?.columns ?? []) }
 }
 

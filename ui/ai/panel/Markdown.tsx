@@ -5,7 +5,7 @@ import remarkGfm from 'remark-gfm'
 import { CopyButton } from '@/core/components/CopyButton'
 import './reply.css'
 
-export function extractText(node: ReactNode): string {
+function extractText(node: ReactNode): string {
   if (typeof node === 'string' || typeof node === 'number') return String(node)
   if (Array.isArray(node)) return node.map(extractText).join('')
   return isValidElement<{ children?: ReactNode }>(node) ? extractText(node.props.children) : ''

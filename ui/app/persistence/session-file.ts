@@ -12,7 +12,7 @@ const file = createJsonFileStore('session.json', 'Session')
 /** Until the file's tabs are in the editor, the editor holds others, which must not replace them. */
 let isLoaded = false
 
-export async function saveSession(write = file.write): Promise<void> {
+async function saveSession(write = file.write): Promise<void> {
   if (isLoaded && useProjectStore.getState().path === null) await write(buildSessionData())
 }
 
@@ -20,7 +20,7 @@ const pendingSave = debouncer(saveSession, 2000)
 // A moment later: showing a long script and writing it out would add up to one long stall.
 const promptSave = debouncer(saveSessionImmediate, 200)
 
-export const saveSessionDebounced = pendingSave.trigger
+const saveSessionDebounced = pendingSave.trigger
 
 function saveNow(write: typeof file.write): Promise<void> {
   pendingSave.cancel()

@@ -5,7 +5,7 @@ import { buildPlotHistory, type PlotHistory } from '@/plots/history'
 import { buildSessionData, type SessionData } from '../persistence/stored-tabs'
 import { buildWorkspaceData, type WorkspaceData } from '../persistence/workspace'
 
-export const PROJECT_VERSION = 1
+const PROJECT_VERSION = 1
 
 /** The "project.json" of a bundle. */
 export type ProjectManifest = {

@@ -12,7 +12,7 @@ export async function loadRecentProjects(): Promise<void> {
   useProjectStore.getState().setRecents(elements(recents).filter(isRecent))
 }
 
-export const persistRecents = (recents: RecentProject[]) => file.write({ recents })
+const persistRecents = (recents: RecentProject[]) => file.write({ recents })
 
 export function rememberProject(path: string): void {
   void persistRecents(useProjectStore.getState().pushRecent({ name: baseName(path), path }))

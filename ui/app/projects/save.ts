@@ -39,7 +39,7 @@ export async function saveProjectAs(): Promise<boolean> {
   return chosen !== null && saveProjectToPath(chosen)
 }
 
-export function saveProjectToPath(path: string): Promise<boolean> {
+function saveProjectToPath(path: string): Promise<boolean> {
   return inProjectTurn(() =>
     save(path).catch((failure) => {
       consoleError(`Failed to save project: ${errorMessage(failure)}`)

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { basename } from '@/core/paths'
 
 export const SCRATCH_PROJECT_NAME = 'scratch'
-export const MAX_RECENTS = 5
+const MAX_RECENTS = 5
 
 export type RecentProject = { name: string; path: string }
 

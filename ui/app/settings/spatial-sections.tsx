@@ -6,7 +6,7 @@ import { CALC_CRS_CHOICES } from '@/toolbox/calc-crs'
 import { Hint, Setting } from './parts'
 
 /** The choice of a calculation CRS that is typed instead of picked. */
-export const CUSTOM = 'custom'
+const CUSTOM = 'custom'
 
 const MODES = [
   { value: 'world', label: 'World' },

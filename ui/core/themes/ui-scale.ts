@@ -1,8 +1,8 @@
 import { clamp } from '../clamp'
 
-export const UI_SCALE_MIN = 0.5
-export const UI_SCALE_MAX = 2
-export const UI_SCALE_STEP = 0.1
+const UI_SCALE_MIN = 0.5
+const UI_SCALE_MAX = 2
+const UI_SCALE_STEP = 0.1
 
 /** The scale one step up (1) or down (-1). Rounded, or ten steps of 0.1 would not make 1. */
 export function stepUiScale(scale: number, direction: 1 | -1): number {

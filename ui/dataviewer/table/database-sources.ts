@@ -19,7 +19,7 @@ const KEY_PAGE = 20_000
 const cellText = (cell: DatabaseCell) => (cell === null ? 'NA' : String(cell))
 
 /** The key column is not shown: its value travels with each row. */
-export function datasetPage({ columns, rows, totalRows, pkColumn }: DatasetChunk): Page {
+function datasetPage({ columns, rows, totalRows, pkColumn }: DatasetChunk): Page {
   const keyIndex = columns.findIndex(({ name }) => name === (pkColumn ?? DEFAULT_KEY_COLUMN))
   const isShown = (_: unknown, index: number) => index !== keyIndex
   const keyOf = (cells: DatabaseCell[]) => {

@@ -11,7 +11,7 @@ export type ArcPlane = { into(position: LngLat): LngLat; back(point: LngLat): Ln
 export const DEGREES: ArcPlane = { into: (position) => position, back: (point) => point }
 
 /** Stands in for any projected CRS: like most of them, it keeps small circles round. */
-export const MERCATOR: ArcPlane = {
+const MERCATOR: ArcPlane = {
   into: ([lng, lat]) => [lng, degrees(Math.asinh(Math.tan(radians(lat))))],
   back: ([x, y]) => [x, degrees(Math.atan(Math.sinh(radians(y))))],
 }

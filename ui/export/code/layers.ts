@@ -60,7 +60,7 @@ export function freeName(wanted: string, { layers, facts }: MapCodeParams): stri
 }
 
 /** A vector layer's features in a form that tmap and ggplot2 can draw. */
-export function layerRef(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts): string {
+function layerRef(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts): string {
   let data = objectPath(layer, facts)
   if (layer.tileSource) data = `tvik_materialize(${data}${box ? `, bbox = ${rVector(boxEdges(box))}` : ''})`
   if (!facts) return data

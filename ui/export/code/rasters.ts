@@ -28,7 +28,7 @@ export function categoryColors(info: RasterLayerInfo): string | null {
   return colors.length > 0 ? rVector(colors) : null
 }
 
-export function rasterRgbExpr(path: string, { symbology: { bands, stretch }, stretchRange }: RasterLayerInfo): string {
+function rasterRgbExpr(path: string, { symbology: { bands, stretch }, stretchRange }: RasterLayerInfo): string {
   const subset = `${path}[[${rVector((bands.length >= 3 ? bands.slice(0, 3) : [1, 1, 1]).map(String))}]]`
   if (stretch.type === 'percent') {
     return `terra::stretch(${subset}, minq = ${rNum(stretch.pLow / 100, 4)}, maxq = ${rNum(stretch.pHigh / 100, 4)})`

@@ -13,7 +13,7 @@ import {
 } from '../annotations'
 import { call, named, rNum } from './r-text'
 
-export function tmapPos(position: Position, inside: boolean, justification: Justification): string {
+function tmapPos(position: Position, inside: boolean, justification: Justification): string {
   const place = (h: string, v: string, more = '') => `tm_pos_${inside ? 'in' : 'out'}(${rStr(h)}, ${rStr(v)}${more})`
   const along = rStr(justification)
   if (position === 'left' || position === 'right') return place(position, 'center', `, pos.v=${along}`)

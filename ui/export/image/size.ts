@@ -19,7 +19,7 @@ export const INITIAL_SIZE: ImageSize = { width: 1920, height: 1080, unit: 'px', 
 
 const round3 = (value: number) => Number(value.toFixed(3))
 
-export function convertUnit(value: number, from: ExportUnit, to: ExportUnit, dpi: number): number {
+function convertUnit(value: number, from: ExportUnit, to: ExportUnit, dpi: number): number {
   const length = pixelsToLength(lengthToPixels(value, from, dpi), to, dpi)
   return to === 'px' ? Math.round(length) : round3(length)
 }

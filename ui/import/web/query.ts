@@ -73,7 +73,7 @@ export function fieldKind(type = ''): FieldKind {
 
 export const isRangeOp = (op: FilterOp): boolean => op === 'between' || op === 'dateBetween'
 
-export function isCompleteFilter({ op, value, value2 = '', values }: ConnectorFilter): boolean {
+function isCompleteFilter({ op, value, value2 = '', values }: ConnectorFilter): boolean {
   if (op === 'isAnyOf') return values.length > 0
   return value.trim() !== '' && (!isRangeOp(op) || value2.trim() !== '')
 }

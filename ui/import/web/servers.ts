@@ -13,7 +13,7 @@ export type ServerState = {
   removeServer(id: string): void
 }
 
-export function normalizeServerUrl(url: string): string {
+function normalizeServerUrl(url: string): string {
   const address = url.trim().replace(/\/+$/, '')
   return address === '' || /^https?:\/\//i.test(address) ? address : `https://${address}`
 }

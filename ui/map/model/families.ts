@@ -1,11 +1,11 @@
 import { geometryFamily } from '@/core/geometry-family'
 
 /** The simple family of each name in a layer's comma-separated type list; null for the unknown ones. */
-export const layerFamilies = (types: string) => types.split(',').map((type) => geometryFamily(type))
+const layerFamilies = (types: string) => types.split(',').map((type) => geometryFamily(type))
 
 export const layerFamily = (types: string) => layerFamilies(types).find((family) => family !== null) ?? null
 
-export const familyIsPolygon = (types: string) => layerFamilies(types).some((family) => family?.endsWith('POLYGON'))
+const familyIsPolygon = (types: string) => layerFamilies(types).some((family) => family?.endsWith('POLYGON'))
 
 export const familyIsLine = (types: string) =>
   !familyIsPolygon(types) && layerFamilies(types).some((family) => family?.endsWith('LINESTRING'))

@@ -12,7 +12,7 @@ function walkCoords(coordinates: Coordinates, visit: Visit): void {
 }
 
 /** Calls `visit` for every position of a geometry, in order. */
-export function visitCoords(geometry: Geometry | null | undefined, visit: Visit): void {
+function visitCoords(geometry: Geometry | null | undefined, visit: Visit): void {
   if (!geometry) return
   if (geometry.type !== 'GeometryCollection') walkCoords(geometry.coordinates ?? [], visit)
   else for (const member of geometry.geometries ?? []) visitCoords(member, visit)

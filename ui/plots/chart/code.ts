@@ -17,7 +17,7 @@ const unless = (value: string, usual: string) => value !== usual && rStr(value)
 const colour = (text: string) => isCompleteColor(text) && rStr(text)
 
 /** A fixed value would wipe out a mapping, so it is written only while its slot is empty. */
-export function geomParamsForLayer(geom: GeomType, settings: GeomCustomize, aes: ChartAes): string[] {
+function geomParamsForLayer(geom: GeomType, settings: GeomCustomize, aes: ChartAes): string[] {
   const fixed: Args = {
     alpha: !aes.alpha && settings.alphaFixed !== 1 && settings.alphaFixed,
     colour: !aes.colour && colour(settings.colorFixed),

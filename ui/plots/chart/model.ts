@@ -47,7 +47,7 @@ export type ChartState = {
 
 export const MAX_LAYERS = 4
 
-export const DEFAULT_CUSTOMIZE: Readonly<GeomCustomize> = {
+const DEFAULT_CUSTOMIZE: Readonly<GeomCustomize> = {
   alphaFixed: 1,
   position: 'stack',
   pointSize: 2,
@@ -61,7 +61,7 @@ export const DEFAULT_CUSTOMIZE: Readonly<GeomCustomize> = {
   fillFixed: '',
 }
 
-export const DEFAULT_LABELS: Readonly<ChartLabels> = {
+const DEFAULT_LABELS: Readonly<ChartLabels> = {
   title: '',
   subtitle: '',
   caption: '',
@@ -71,7 +71,7 @@ export const DEFAULT_LABELS: Readonly<ChartLabels> = {
   fillLabel: '',
 }
 
-export const DEFAULT_THEME: Readonly<ChartTheme> = {
+const DEFAULT_THEME: Readonly<ChartTheme> = {
   base: 'ggplot2::theme_minimal',
   legendPosition: 'right',
   xAngle: 0,

@@ -74,7 +74,7 @@ export const LINEARIZE_FIELD = checkbox('linearize', 'Linearize curved geometry 
 
 export const withLinearize = (tool: ToolOperation) => insertBeforeOutput(tool, LINEARIZE_FIELD)
 
-export function insertBeforeOutput(tool: ToolOperation, ...added: ToolField[]): ToolOperation {
+function insertBeforeOutput(tool: ToolOperation, ...added: ToolField[]): ToolOperation {
   const position = tool.fields.findIndex(({ type }) => type === 'output-name')
   return { ...tool, fields: tool.fields.toSpliced(position < 0 ? tool.fields.length : position, 0, ...added) }
 }
