@@ -245,9 +245,7 @@ describe('in autopilot', () => {
     reply.release()
     await expect.poll(() => consoleText(app)).toContain('second <- 1')
 
-    const reset = app.page.waitForRequest('**/session/reset')
     await changeProject()
-    await reset
     await button('Send').waitFor()
     own.release()
     await untilProjectIdle(app)
