@@ -42,7 +42,10 @@ handle_spatial_list <- function() {
   type <- sub("^sfc_", "", .first_class(geometry))
   info <- list(class = class, geometryType = type, nFeatures = length(geometry), crs = .tervik_short_crs(geometry))
   # The type of a mixed column doesn't tell that an arc was drawn into it.
-  c(info, sfColumn = attr(x, "sf_column"), hasCurves = if (any(.tervik_is_curved(geometry))) TRUE)
+  c(
+    info, sfColumn = attr(x, "sf_column"), hasCurves = if (any(.tervik_is_curved(geometry))) TRUE,
+    isGrouped = if (inherits(x, c("grouped_df", "rowwise_df"))) TRUE
+  )
 }
 
 .geometry_columns <- function(frame) which(vapply(frame, inherits, NA, c("sfc", "geos_geometry")))

@@ -34,6 +34,8 @@ export type DatasetMeta = {
   columns?: readonly ColumnDescriptor[]
   /** Null for data known to have no CRS. */
   crs?: string | null
+  /** For an sf object; other tables tell it by their class. */
+  isGrouped?: boolean
 }
 
 /** By field id, for the dataset fields that aren't empty. */

@@ -20,7 +20,8 @@ function toPipeStep(call: string): string {
 
 /** What the step after `steps` gets, given what they start from. */
 function pipedMeta(start: DatasetMeta | undefined, steps: readonly PipeStep[]): DatasetMeta {
-  return { path: PIPED, cls: start?.cls ?? '', crs: start?.crs, columns: predictColumns(steps, start?.columns ?? []) }
+  const { cls = '', crs, isGrouped, columns = [] } = start ?? {}
+  return { path: PIPED, cls, crs, isGrouped, columns: predictColumns(steps, columns) }
 }
 
 export function makeStep(

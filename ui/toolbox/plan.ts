@@ -130,7 +130,10 @@ function withSelections(inputs: readonly ToolInput[]): { meta: MetaByField; prel
     if (!rows) return [field, meta]
     const copy = `${name}_selected`
     lines.set(copy, sliceSelectionLine(copy, dsRef({}, { ds: meta }), meta, rows))
-    return [field, { path: rName(copy), cls: meta.cls, columns: meta.columns, crs: meta.crs }]
+    return [
+      field,
+      { path: rName(copy), cls: meta.cls, columns: meta.columns, crs: meta.crs, isGrouped: meta.isGrouped },
+    ]
   })
   return { meta: Object.fromEntries(entries), prelude: [...lines.values()] }
 }

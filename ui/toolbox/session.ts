@@ -8,7 +8,7 @@ import type { EnvironmentListing } from '@/core/r/protocol'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { type Selections, useSelectionStore } from '@/map/model/selection-store'
 
-export type DatasetFacts = { columns: readonly ColumnDescriptor[]; crs?: string | null }
+export type DatasetFacts = { columns: readonly ColumnDescriptor[]; crs?: string | null; isGrouped?: boolean }
 
 export type Session = {
   environments: EnvironmentListing
@@ -25,17 +25,18 @@ const lookUpSpatialObjects = remembered(async () => {
   return reply.success ? reply.objects : []
 }, [])
 
-async function crsOf(address: ObjectAddress): Promise<DatasetFacts['crs']> {
+async function layerFacts(address: ObjectAddress): Promise<Omit<DatasetFacts, 'columns'>> {
   const object = objectAt(useEnvironmentStore.getState().environments, address)
-  if (object?.tvikProxy) return object.tvikProxy.crs
-  if (object?.class !== 'sf') return undefined
+  if (object?.tvikProxy) return { crs: object.tvikProxy.crs }
+  if (object?.class !== 'sf') return {}
   const objects = await lookUpSpatialObjects({ accessPath: '', envName: GLOBAL_ENV })
-  return objects.find(({ name, envName }) => name === object.name && envName === address.envName)?.crs
+  const layer = objects.find(({ name, envName }) => name === object.name && envName === address.envName)
+  return { crs: layer?.crs, isGrouped: layer?.isGrouped }
 }
 
 async function lookUpFacts(address: ObjectAddress): Promise<DatasetFacts> {
-  const [columns, crs] = await Promise.all([lookUpColumns(address), crsOf(address)])
-  return { columns, crs }
+  const [columns, facts] = await Promise.all([lookUpColumns(address), layerFacts(address)])
+  return { columns, ...facts }
 }
 
 /** For the preview: follows the session. */

@@ -69,6 +69,8 @@ export type SpatialObjectInfo = {
   nFeatures?: number
   sfColumn?: string
   hasCurves?: boolean
+  /** By dplyr, which the first class of an sf object doesn't tell. */
+  isGrouped?: boolean
   nBands?: number
   dims?: [number, number]
 }

@@ -27,6 +27,7 @@ long <- data.frame(id = c(1, 1, 2, 2), key = c("x", "y", "x", "y"), value = 1:4)
 attach(list(hidden = head(mtcars, 4)), name = "extra data")
 
 nc <- sf::st_read(system.file("shape/nc.shp", package = "sf"), quiet = TRUE)
+grouped_nc <- dplyr::group_by(nc, big = AREA > 0.1)
 nc_m <- sf::st_transform(nc, 32119)
 nc_ft <- sf::st_transform(nc, 2264)
 nc_gpkg <- sf::st_read(system.file("gpkg/nc.gpkg", package = "sf"), quiet = TRUE)

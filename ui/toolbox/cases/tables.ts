@@ -55,6 +55,11 @@ export const TABLE_CASES: Case[] = [
   ['slice', { ...mt, from: '3', to: '4' }, 'identical(out$mpg, c(22.8, 21.4))'],
   ['slice', { ds: 'lazy', from: '2', to: '3' }, 'identical(out$value, 2:3)'],
   ['slice', { ds: 'grouped', from: '3', to: '4' }, 'identical(out$mpg, c(22.8, 21.4))'],
+  [
+    'slice',
+    { ds: 'grouped_nc', from: '2', to: '3' },
+    'inherits(out, "sf") && identical(out$NAME, c("Alleghany", "Surry"))',
+  ],
   ['sample-rows', { ds: 'grouped', val: '5' }, 'nrow(out) == 5'],
   ['distinct', { ds: 'grouped', cols: 'am' }, 'nrow(out) == 2'],
   ['sample-rows', { ...mt, val: '5' }, 'nrow(out) == 5 && all(out$qsec %in% mt$qsec)'],

@@ -11,7 +11,8 @@ export const distinctCode = (table: string, keys: string | undefined) =>
 /** dplyr would take the rows of each group. */
 function ungrouped(values: ToolValues, meta: MetaByField): string {
   const table = dsRef(values, meta)
-  return ['grouped_df', 'rowwise_df'].includes(meta.ds?.cls ?? '') ? `dplyr::ungroup(${table})` : table
+  const isGrouped = meta.ds?.isGrouped || ['grouped_df', 'rowwise_df'].includes(meta.ds?.cls ?? '')
+  return isGrouped ? `dplyr::ungroup(${table})` : table
 }
 
 const endRows = (id: 'head' | 'tail', label: string, description: string): ToolOperation => ({
