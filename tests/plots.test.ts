@@ -63,7 +63,8 @@ test("an export goes to R's working folder, and replaces a file only when told t
   await question.waitFor()
   expect(readFileSync(target, 'latin1')).toBe('older')
 
-  await question.getByRole('button', { name: 'Replace' }).click()
+  await question.getByRole('button', { name: 'Replace' }).and(app.page.locator(':focus')).waitFor()
+  await app.page.keyboard.press('Enter')
   await expect.poll(() => app.page.getByRole('dialog').count()).toBe(0)
   expect(readFileSync(target, 'latin1')).toMatch(/^%PDF/)
 })

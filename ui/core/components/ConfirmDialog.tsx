@@ -28,7 +28,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
           <Button variant="outline" size="sm" onClick={onCancel}>
             {cancelLabel}
           </Button>
-          <Button type="submit" variant={destructive ? 'destructive' : 'default'} size="sm" autoFocus>
+          <Button type="submit" variant={destructive ? 'destructive' : 'default'} size="sm" data-autofocus>
             {confirmLabel}
           </Button>
         </>

@@ -28,7 +28,7 @@ type ModalProps = {
   children?: ReactNode
 }
 
-/** The frame of every dialog. The focus starts on a child with `autoFocus`, else on the frame. */
+/** The frame of every dialog. The focus starts on a child with `autoFocus` or `data-autofocus`, else on the frame. */
 export function Modal({ open = true, ...props }: ModalProps) {
   return open && <OpenModal {...props} />
 }
@@ -46,7 +46,9 @@ function OpenModal({ onClose, veil = true, persistent = false, className, ...con
           aria-describedby={undefined}
           onOpenAutoFocus={(event) => {
             event.preventDefault()
-            frame.current?.focus()
+            // Over another dialog `autoFocus` comes too early: that one still holds on to the focus.
+            const start = frame.current?.querySelector<HTMLElement>('[data-autofocus]') ?? frame.current
+            start?.focus()
           }}
           onEscapeKeyDown={(event) => persistent && event.preventDefault()}
           onInteractOutside={(event) => persistent && event.preventDefault()}
