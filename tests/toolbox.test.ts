@@ -281,3 +281,14 @@ test('in a reopened project a layer stays a layer, and a change in place shows a
   await toolbox.close()
   await expect.poll(() => grid.title()).toMatch(/1 x 16/)
 })
+
+test('the arrows walk the tools, and Tab passes over those that are not chosen', async () => {
+  await toolbox.open('Filter Rows')
+  const press = (key: string) => app.page.keyboard.press(key)
+  await press('ArrowDown')
+  await press('Enter')
+  await toolbox.dialog.getByRole('heading', { name: 'Select Columns' }).waitFor()
+  await press('Tab')
+  expect(await app.page.locator(':focus').innerText()).toBe('Joins & Combine')
+  await toolbox.close()
+})

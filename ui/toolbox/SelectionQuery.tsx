@@ -47,7 +47,7 @@ function SelectionToolForm({ tool, source, steps, outcome, onPipe, onRun }: Sele
       outcome={plan.refusal ? { error: plan.refusal } : outcome}
       preview={
         plan.code && (
-          <CodeBlock aria-label="Code Preview" className="max-h-40 min-h-15">
+          <CodeBlock aria-label="Code Preview" className="max-h-[min(10rem,20vh)] min-h-15">
             {plan.code}
           </CodeBlock>
         )

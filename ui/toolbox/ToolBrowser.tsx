@@ -1,5 +1,5 @@
 import { ChevronRight, Search } from 'lucide-react'
-import { useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import { cn } from '@/core/components/cn'
 import { Input } from '@/core/components/fields'
 import { OptionList } from '@/core/components/OptionList'
@@ -62,6 +62,17 @@ function ToolSearch({ tools, placeholder, onPick }: ToolSearchProps) {
   )
 }
 
+const ARROW_STEPS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 }
+
+/** The arrows walk the tree. Tab stops only at categories and the chosen tool, or the form would be a hundred presses away. */
+function walkTree(event: KeyboardEvent<HTMLButtonElement>): void {
+  const step = ARROW_STEPS[event.key]
+  if (!step) return
+  event.preventDefault()
+  const rows = [...(event.currentTarget.closest('nav')?.querySelectorAll('button') ?? [])]
+  rows[rows.indexOf(event.currentTarget) + step]?.focus()
+}
+
 /** The search and the tree of categories. */
 export function ToolBrowser({
   categories,
@@ -88,6 +99,7 @@ export function ToolBrowser({
                 type="button"
                 aria-expanded={isOpen}
                 className="flex h-7 w-full items-center gap-1 px-2 font-medium hover:bg-hover"
+                onKeyDown={walkTree}
                 onClick={() => (isOpen ? onCollapse([...collapsed, id]) : unfold(id))}
               >
                 <ChevronRight className={cn('size-3.5 text-muted transition-transform', isOpen && 'rotate-90')} />
@@ -101,6 +113,8 @@ export function ToolBrowser({
                   title={tool.label}
                   aria-current={tool.id === toolId}
                   className="block h-6 w-full truncate pr-1 pl-6.5 text-left text-soft hover:bg-hover aria-[current=true]:bg-pick aria-[current=true]:text-accent"
+                  tabIndex={tool.id === toolId ? 0 : -1}
+                  onKeyDown={walkTree}
                   onClick={() => onSelect(tool.id)}
                 >
                   {tool.label}

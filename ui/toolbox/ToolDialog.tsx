@@ -18,7 +18,7 @@ function PipelineBar({ start, steps, current, onClear }: PipelineBarProps) {
         {steps.map(({ toolLabel, pipeStep }, index) => (
           <Fragment key={index}>
             {pipe}
-            <span title={pipeStep} className="max-w-30 truncate">
+            <span title={pipeStep} className="max-w-48 truncate">
               {toolLabel}
             </span>
           </Fragment>

@@ -21,7 +21,7 @@ const SelectionLine = memo(({ line }: { line: string }) => (
 
 export function CodePreview({ plan: { prelude, body } }: { plan: Plan }) {
   return (
-    <CodePane label="Code Preview" className="max-h-40 min-h-15">
+    <CodePane label="Code Preview" className="max-h-[min(10rem,20vh)] min-h-15">
       {prelude.map((line, index) => (
         <SelectionLine key={index} line={line} />
       ))}
