@@ -14,8 +14,8 @@ export function TervikView({ onPanel }: { onPanel(panel: GuidePanelId): void }) 
           tools and shortcuts for common tasks together in one window.
         </p>
         <p>
-          Everything runs on your computer, in your own R, so your code and your data stay private. Pick an area below
-          to see what it does.
+          Everything runs on your computer, in your own R, so your code and your data stay private, unless you ask a
+          cloud model in the assistant. Pick an area below to see what it does.
         </p>
       </header>
       <Section title="App Sections">

@@ -76,12 +76,13 @@ its cells. A function opens as code.
 
 # Global and package environments
 
-Your own objects live in the **global environment**. Every loaded package has an environment too; the filter button at
-the top of the panel shows or hides them.
+Your own objects live in the **global environment**. Every loaded package has an environment too; the eye at the top
+of the panel shows or hides them.
 
 # Tips
 
-- Objects live in memory and are gone when R restarts. Save a **project** to keep them.
+- Objects live in memory and are gone when R restarts. Save a **project** to keep them: its menu is at the right end
+of the toolbar.
 - An object that has vanished was removed or renamed. Running its line in your script brings it back.
 - Large data frames open quickly: the viewer fetches only the rows you are looking at.`,
 
@@ -137,7 +138,16 @@ Right-click a spatial object in the environment and choose **Send to spatial edi
 - Drag to move the map.
 - Turn the mouse wheel to zoom.
 - Click a shape to read its attributes.
-- Hide, reorder and style layers under **Contents**.
+- Hide, reorder, style and label layers under **Contents**, the button with the stack of layers.
+- Switch on the legend and the north arrow under **Map Settings**.
+
+# Editing shapes
+
+1. Press **Edit** above the map and click a shape.
+2. Drag its vertices, and press **Enter** when you are done. **Add another** draws a new shape.
+3. Press **Save Edits**. Until then R keeps the old shapes, and the same dialog can discard your edits.
+
+To draw into any layer, open it with **View/Edit** and press **Add Feature**.
 
 # Exporting the map
 
@@ -180,6 +190,7 @@ again.
 
 # Exporting
 
+- Press **Export plot** in the panel's header.
 - Choose **PNG** or **JPG** for slides and web pages.
 - Choose **PDF** for print: it stays sharp at any size.
 - Set the **width**, **height** and **resolution** before you save.
@@ -269,8 +280,10 @@ run on their own.
 
 # Tips
 
+- **Search tools** finds a tool by its name. In the list, **Up** and **Down** move and **Enter** chooses.
 - The tools write **real R code**. You see it in the console and can copy it into a script.
-- With rows selected on the map or in the data viewer, a tool uses **only those**, unless you untick that.
+- With rows selected on the map or in the data viewer, a tool uses **only those**, unless you untick that. **Select by
+query** in the data viewer selects them by their values or their place.
 - Results become objects in the environment. Where the output name is the input's own, they replace it.
 - A tool can only use data that is already loaded in R.`,
 
