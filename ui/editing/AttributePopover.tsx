@@ -104,7 +104,7 @@ function AttributeForm({ prompt }: { prompt: AttributePrompt }) {
       <footer className="flex flex-none items-center gap-1.5 border-t px-3 py-2">
         <span title={SNOOZE_TITLE} className="flex min-w-0 flex-1">
           <Checkbox checked={false} onChange={snooze} className="text-muted">
-            <span className="truncate">Ignore until next save</span>
+            <span className="leading-tight">Ignore until next save</span>
           </Checkbox>
         </span>
         <Button variant="outline" size="sm" disabled={saving} onClick={skip}>

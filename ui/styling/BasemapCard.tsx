@@ -34,7 +34,7 @@ export function BasemapCard({ def, active, locked, onClick }: BasemapCardProps) 
         {locked && <Lock className="size-6 rounded-full bg-black/55 p-1.5 text-white" />}
         {active && <Check className="absolute top-1 right-1 rounded-full bg-accent stroke-3 p-0.5 text-on-accent" />}
       </span>
-      <span className="truncate px-2 pt-1 font-medium">{def.name}</span>
+      <span className="px-2 pt-1 font-medium">{def.name}</span>
       <span className="truncate px-2 pb-1 text-2xs text-muted">{def.provider}</span>
     </button>
   )

@@ -16,7 +16,7 @@ export function StyleDialog({ title, onReset, withDone, className, ...modal }: S
   const footer = (onReset || withDone) && (
     <>
       {onReset && (
-        <Button variant="outline" size="sm" className={cn(withDone && 'mr-auto')} onClick={onReset}>
+        <Button variant="outline" size="sm" className="mr-auto" onClick={onReset}>
           Reset to defaults
         </Button>
       )}

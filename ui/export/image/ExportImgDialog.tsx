@@ -1,5 +1,5 @@
 import { useLayoutEffect, useState } from 'react'
-import { Button } from '@/core/components/Button'
+import { Button, CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { useExportTarget } from '@/core/components/use-export-target'
@@ -66,6 +66,7 @@ export function ExportImgDialog({ open, onClose, mapContainerRef, renderer }: Ex
   const footer = (
     <>
       <ErrorLine className="flex-1">{error}</ErrorLine>
+      <CancelButton disabled={isExporting} onClick={onClose} />
       <Button type="submit" size="sm" disabled={isExporting || !directory}>
         {isExporting ? 'Exporting…' : 'Export'}
       </Button>

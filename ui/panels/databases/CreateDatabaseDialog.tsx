@@ -1,4 +1,4 @@
-import { Database } from 'lucide-react'
+import { Database, FolderOpen } from 'lucide-react'
 import { useState } from 'react'
 import { Button, CancelButton } from '@/core/components/Button'
 import { ErrorLine, Field, Input } from '@/core/components/fields'
@@ -60,7 +60,7 @@ export function CreateDatabaseDialog({ onCreated, onCancel }: CreateDatabaseDial
       <Field label="Save location" stacked>
         <Input readOnly placeholder="(no folder chosen)" value={folder ?? ''} />
         <Button variant="outline" size="sm" onClick={browse}>
-          Browse…
+          <FolderOpen className="size-3.5" /> Browse…
         </Button>
       </Field>
       <p className="text-muted">A new DuckDB-backed .Tvik file will be created in this folder.</p>
