@@ -266,6 +266,14 @@ describe('scripts', () => {
 
 describe('pictures', () => {
   const toast = () => app.page.getByText('Canvas export limitations')
+  // A toast goes by itself, so on a busy machine looking for it may come too late.
+  const watchToasts = () =>
+    app.page.evaluateHandle(() => {
+      const texts: (string | null)[] = []
+      const note = ({ addedNodes }: MutationRecord) => texts.push(...[...addedNodes].map((node) => node.textContent))
+      new MutationObserver((records) => records.forEach(note)).observe(document.body, { childList: true })
+      return texts
+    })
   const ground = async () => {
     const color = await map.canvas.evaluate(
       (canvas) => getComputedStyle(canvas.closest('.bg-canvas') ?? canvas).backgroundColor,
@@ -319,8 +327,9 @@ describe('pictures', () => {
     await exports.choosePreset('16:9')
     await exports.press(format)
     await exports.entry('File name').fill(name)
+    const toasts = await watchToasts()
     await exports.exportImage()
-    await toast().waitFor()
+    await expect.poll(() => toasts.jsonValue()).toContainEqual(expect.stringContaining('Canvas export limitations'))
     expect(await map.identifyPopup.isVisible()).toBe(true)
 
     const over = (hex: string, opacity: number) =>

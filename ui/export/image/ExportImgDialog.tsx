@@ -39,6 +39,7 @@ export function ExportImgDialog({ open, onClose, mapContainerRef, renderer }: Ex
     if (!directory) return setError('Please select an export directory.')
     if (!container) return setError('Map container not available.')
     setError(null)
+    setShowToast(false)
     setExporting(true)
     try {
       const path = await chooseTarget(directory, fileName)
