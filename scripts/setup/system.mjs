@@ -1,6 +1,8 @@
 import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { logFile } from './report.mjs'
 
@@ -27,6 +29,22 @@ export function run(program, args, options = {}) {
   return (
     spawnSync(program, args, { ...settings(program, options), stdio: ['ignore', 'inherit', 'inherit'] }).status === 0
   )
+}
+
+/**
+ * Starts a program out of sight. Calling the result waits for it, shows its output, and tells whether it succeeded.
+ * @param {string} program
+ * @param {string[]} args
+ * @param {Options} options
+ */
+export function runAside(program, args, options = {}) {
+  const child = spawn(program, args, { ...settings(program, options), stdio: ['ignore', 'pipe', 'pipe'] })
+  const ended = Promise.all([text(child.stdout), text(child.stderr), once(child, 'close')])
+  return async () => {
+    const [output, errors, [status]] = await ended
+    process.stdout.write(output + errors)
+    return status === 0
+  }
 }
 
 /**
