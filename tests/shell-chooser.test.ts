@@ -51,7 +51,7 @@ test('filters show more, a missing file is refused, and closing the window cance
 test('saving asks before it replaces, also when only the added extension makes the clash', async () => {
   const { chosen, window, lastKey } = await openDialog('saveFile')
   await window.keyboard.type('analysis\n')
-  await window.getByRole('dialog', { name: 'Replace File?' }).getByText('analysis.R').waitFor()
+  await window.getByRole('dialog', { name: 'Replace File?' }).getByText('analysis.R').click({ trial: true })
   await window.keyboard.press('Escape')
   await window.getByRole('dialog').waitFor({ state: 'detached' })
   await window.keyboard.press('Enter')

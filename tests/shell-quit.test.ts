@@ -99,8 +99,12 @@ test('a page that nobody touched since its reload is still asked, each time, and
   })
   await app.page.addInitScript((address) => {
     const tell = (what: string) => fetch(`${address}/${what}`, { mode: 'no-cors' })
-    desktopBridge.app.onBeforeQuit(() => tell('asked'))
-    desktopBridge.app.onBeforeQuit = () => () => {}
+    const takeOver = () => {
+      desktopBridge.app.onBeforeQuit(() => tell('asked'))
+      desktopBridge.app.onBeforeQuit = () => () => {}
+    }
+    // The shell's own first script, which makes the bridge, may come after this one. The page's modules come later still.
+    document.addEventListener('readystatechange', takeOver, { once: true })
     addEventListener('load', () => tell('loaded'))
   }, address)
   await app.page.reload()

@@ -187,7 +187,10 @@ test('ArcGIS: a server that fails on large pages asks how much to import, and al
   expect(await question.innerText()).toContain(
     'reliably return 250 rows per request, and this query matches 1,300 rows.',
   )
+  // Escape is the question's only once it has come to rest on top.
+  await question.click({ trial: true })
   await app.page.keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
   await web.button('Load').click()
   await question.getByRole('button', { name: /^All rows/ }).click()
   await app.page.getByRole('tab', { name: /parcels/i }).waitFor()

@@ -140,7 +140,7 @@ export class App {
   }
 
   /** The entries that the console shows, oldest first. */
-  consoleEntries(): Promise<ConsoleLine[]> {
+  async consoleEntries(): Promise<ConsoleLine[]> {
     return this.page
       .locator('[data-entry-type]')
       .evaluateAll((rows) => rows.map((row) => ({ type: row.dataset.entryType ?? '', text: row.textContent.trim() })))
