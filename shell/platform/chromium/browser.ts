@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { Readable, Writable } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Size } from '../platform'
 import { DevTools, ignoreFailure } from './devtools'
@@ -27,7 +28,13 @@ type BrowserEvents = {
   exited: [failure: string | null]
 }
 
-type Running = { child: ChildProcess; devTools: DevTools; profile: string; exited: Promise<void> }
+type Running = {
+  child: ChildProcess
+  devTools: DevTools
+  profile: string
+  exited: Promise<void>
+  helpersExited: Promise<void>
+}
 
 /** The browser process: started with the first window, on a profile that lasts for this run. */
 export class Browser extends EventEmitter<BrowserEvents> {
@@ -63,11 +70,13 @@ export class Browser extends EventEmitter<BrowserEvents> {
   /** Ends the browser, asking no page. */
   async close(): Promise<void> {
     if (!this.#running) return
-    const { child, devTools, exited } = this.#running
+    const { child, devTools, exited, helpersExited } = this.#running
     const timer = setTimeout(() => child.kill('SIGKILL'), EXIT_TIMEOUT_MS)
     ignoreFailure(devTools.browser.send('Browser.close'))
     await exited
     clearTimeout(timer)
+    // Those of a killed browser outlive it for a moment, and would write into the deleted profile.
+    await Promise.race([helpersExited, delay(EXIT_TIMEOUT_MS)])
   }
 
   deleteProfile(): void {
@@ -118,7 +127,9 @@ export class Browser extends EventEmitter<BrowserEvents> {
         permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
       }),
     )
-    return { child, devTools, profile, exited: this.#watch(child, errors) }
+    // Its helper processes share its error output, which therefore ends with the last of them.
+    const helpersExited = new Promise<void>((resolve) => errors.once('close', resolve))
+    return { child, devTools, profile, exited: this.#watch(child, errors), helpersExited }
   }
 
   #watch(child: ChildProcess, errors: Readable): Promise<void> {
