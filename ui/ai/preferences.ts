@@ -13,9 +13,9 @@ export const DEFAULTS: AiPreferences = {
   provider: 'anthropic',
   modelByProvider: {
     ...Object.fromEntries(LOCAL_PROVIDERS.map(({ id }) => [id, ''])),
-    openai: 'gpt-4o',
-    anthropic: 'claude-opus-4-6',
-    google: 'gemini-2.0-flash',
+    openai: 'gpt-6.1-terra',
+    anthropic: 'claude-opus-5-5',
+    google: 'gemini-flash-latest',
     ollama: 'llama3.1',
   },
   autopilotWarningDismissed: false,

@@ -118,15 +118,9 @@ export const LOCAL_PROVIDER_MAP: ReadonlyMap<string, LocalProvider> = new Map(
 
 /** The models offered per provider. A local server is asked for its own. */
 export const PROVIDER_MODELS: Readonly<Record<string, readonly string[]>> = {
-  anthropic: [
-    'claude-opus-4-6',
-    'claude-sonnet-4-6',
-    'claude-haiku-4-5-20251001',
-    'claude-3-5-sonnet-latest',
-    'claude-3-5-haiku-latest',
-  ],
-  openai: ['gpt-4.1', 'gpt-4o', 'gpt-4o-mini', 'o3', 'o3-mini', 'o1'],
-  google: ['gemini-2.5-pro', 'gemini-2.0-flash', 'gemini-2.0-flash-lite', 'gemini-1.5-pro', 'gemini-1.5-flash'],
+  anthropic: ['claude-opus-5-6', 'claude-opus-5-5', 'claude-sonnet-5-6', 'claude-haiku-5-5'],
+  openai: ['gpt-6-sol', 'gpt-6.1-terra', 'gpt-6-luna'],
+  google: ['gemini-pro-latest', 'gemini-flash-latest', 'gemini-flash-lite-latest'],
   ...Object.fromEntries(LOCAL_PROVIDERS.map(({ id }) => [id, []])),
 }
 
@@ -135,24 +129,24 @@ export const PROVIDER_LABELS: Readonly<Record<string, string>> = Object.fromEntr
   ...LOCAL_PROVIDERS.map(({ id, label }) => [id, `${label} (Local)`]),
 ])
 
-/** The context windows of the cloud models, in tokens. */
+/** The context windows of the cloud models, in tokens; also of those no longer offered that may still be chosen. */
 const CONTEXT_SIZES: Readonly<Record<string, number>> = {
+  'claude-opus-5-6': 1_000_000,
+  'claude-opus-5-5': 1_000_000,
+  'claude-sonnet-5-6': 1_000_000,
+  'claude-haiku-5-5': 1_000_000,
+  'gpt-6-sol': 1_050_000,
+  'gpt-6.1-terra': 1_050_000,
+  'gpt-6-luna': 1_050_000,
+  'gemini-pro-latest': 1_048_576,
+  'gemini-flash-latest': 1_048_576,
+  'gemini-flash-lite-latest': 1_048_576,
   'claude-opus-4-6': 1_000_000,
   'claude-sonnet-4-6': 200_000,
   'claude-haiku-4-5-20251001': 200_000,
-  'claude-3-5-sonnet-latest': 200_000,
-  'claude-3-5-haiku-latest': 200_000,
   'gpt-4.1': 1_000_000,
   'gpt-4o': 128_000,
   'gpt-4o-mini': 128_000,
-  o1: 200_000,
-  o3: 200_000,
-  'o3-mini': 200_000,
-  'gemini-2.5-pro': 1_000_000,
-  'gemini-2.0-flash': 1_000_000,
-  'gemini-2.0-flash-lite': 1_000_000,
-  'gemini-1.5-pro': 1_000_000,
-  'gemini-1.5-flash': 1_000_000,
 }
 
 export const isLocalProvider = (provider: string) => LOCAL_PROVIDER_MAP.has(provider)

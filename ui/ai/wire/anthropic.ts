@@ -1,8 +1,20 @@
 import type { ProxyResponse } from '@/core/proxy-fetch'
 import { elements, member, numberAt, textAt } from '@/core/records'
-import { documentsOf, EXECUTE_R_TOOL, type Exchange, messageOrStatusOf, post, unlessFailed } from './exchange'
+import { documentsOf, EXECUTE_R_TOOL, type Exchange, post, unlessFailed } from './exchange'
 
 const { parameters: input_schema, ...TOOL } = EXECUTE_R_TOOL
+
+/** A reply that ends so may lack its second half, or hold no text at all. */
+const BREAKS: Readonly<Record<string, string>> = {
+  max_tokens: 'The reply reached its greatest length',
+  model_context_window_exceeded: "The conversation has filled the model's context window",
+  refusal: 'The model refused to answer',
+}
+
+function unlessBroken(stopReason: string): void {
+  const reason = BREAKS[stopReason]
+  if (reason) throw new Error(`${reason} (${stopReason})`)
+}
 
 async function readStream(response: ProxyResponse, { say, countTokens }: Exchange): Promise<void> {
   let inputTokens = 0
@@ -14,6 +26,7 @@ async function readStream(response: ProxyResponse, { say, countTokens }: Exchang
     if (type === 'content_block_delta' && member(event, 'delta', 'type') === 'text_delta') {
       say(member(event, 'delta', 'text'))
     }
+    if (type === 'message_delta') unlessBroken(textAt(event, 'delta', 'stop_reason'))
   }
 }
 
@@ -22,11 +35,10 @@ export async function sendAnthropic(exchange: Exchange, key: string): Promise<vo
   const endpoint = {
     url: 'https://api.anthropic.com/v1/messages',
     headers: { 'x-api-key': key, 'anthropic-version': '2023-06-01' },
-    refusal: messageOrStatusOf,
   }
   const messages: object[] = [...exchange.messages]
   const tools = runTool && [{ ...TOOL, input_schema }]
-  const ask = () => post(endpoint, { model, max_tokens: 8096, system, messages, stream: !runTool, tools }, signal)
+  const ask = () => post(endpoint, { model, max_tokens: 16_000, system, messages, stream: !runTool, tools }, signal)
   if (!runTool) return readStream(await ask(), exchange)
 
   let [inputTokens, outputTokens] = [0, 0]
@@ -38,9 +50,11 @@ export async function sendAnthropic(exchange: Exchange, key: string): Promise<vo
 
     const content = elements(member(reply, 'content'))
     const blocks = (type: string) => content.filter((block) => member(block, 'type') === type)
-    say(member(blocks('text')[0], 'text'))
+    for (const block of blocks('text')) say(member(block, 'text'))
     const calls = blocks('tool_use')
-    if (member(reply, 'stop_reason') !== 'tool_use' || calls.length === 0) return
+    const stopReason = textAt(reply, 'stop_reason')
+    unlessBroken(stopReason)
+    if (stopReason !== 'tool_use' || calls.length === 0) return
 
     const results = []
     for (const call of calls) {

@@ -47,27 +47,18 @@ export function parsedOrNothing(json: string): unknown {
   }
 }
 
-export type Endpoint = {
-  url: string
-  headers?: Record<string, string>
-  /** What to say about an error status. */
-  refusal: (response: ProxyResponse) => string | Promise<string>
-}
+type Endpoint = { url: string; headers?: Record<string, string> }
 
-export const statusOf = ({ status }: ProxyResponse) => `HTTP ${status}`
-
-export const messageOrStatusOf = async (response: ProxyResponse) =>
-  textAt(await response.json(), 'error', 'message') || statusOf(response)
-
-export async function post({ url, headers, refusal }: Endpoint, body: object, signal?: AbortSignal) {
+export async function post({ url, headers }: Endpoint, body: object, signal?: AbortSignal) {
   const response = await proxyFetch(url, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', ...headers },
     body: JSON.stringify(body),
     signal,
   })
-  if (!response.ok) throw new Error(await refusal(response))
-  return response
+  if (response.ok) return response
+  unlessFailed(parsedOrNothing(await response.text()))
+  throw new Error(`HTTP ${response.status}`)
 }
 
 /** A service that fails after it has sent its status can only say so in the body. */
@@ -89,13 +80,22 @@ async function* linesOf(response: ProxyResponse): AsyncGenerator<string> {
   yield carried + decoder.decode()
 }
 
+const OTHER_EVENT_LINE = /^(event|id|retry)?:/
+
 /**
  * The JSON documents of a streamed body, one to each line that begins with `prefix`. An event-stream parser would join
  * neighbouring "data:" lines, and drop a last one that no blank line follows.
  */
 export async function* documentsOf(response: ProxyResponse, prefix: 'data:' | ''): AsyncGenerator<unknown> {
+  // Some services report a failure outside of the events, as a document of one or more lines.
+  let bare = ''
   for await (const line of linesOf(response)) {
-    const document = line.startsWith(prefix) ? parsedOrNothing(line.slice(prefix.length).trim()) : undefined
-    if (document !== undefined) yield unlessFailed(document)
+    if (line.startsWith(prefix)) {
+      const document = parsedOrNothing(line.slice(prefix.length).trim())
+      if (document !== undefined) yield unlessFailed(document)
+    } else if (!OTHER_EVENT_LINE.test(line)) {
+      bare += line
+    }
   }
+  unlessFailed(parsedOrNothing(bare))
 }

@@ -1,17 +1,10 @@
 import type { ProxyResponse } from '@/core/proxy-fetch'
 import { elements, member, numberAt, textAt } from '@/core/records'
-import { hideSecrets } from '@/core/secrets'
-import { documentsOf, EXECUTE_R_TOOL, type Exchange, post, statusOf } from './exchange'
+import { documentsOf, EXECUTE_R_TOOL, type Exchange, post } from './exchange'
 
 const MODELS_URL = 'https://generativelanguage.googleapis.com/v1beta/models'
 
-async function refusal(response: ProxyResponse): Promise<string> {
-  // Masked before the cut, which would leave half a key that nobody knows again.
-  const characters = [...hideSecrets(await response.text())]
-  return `${statusOf(response)}: ${characters.slice(0, 200).join('')}`
-}
-
-/** Gives the function calls of the pass, as they came. */
+/** Gives the parts of the pass that call the tool. They go back as they came: some hold a signature beside the call. */
 async function readPass(response: ProxyResponse, { say, countTokens }: Exchange): Promise<unknown[]> {
   const calls = []
   for await (const payload of documentsOf(response, 'data:')) {
@@ -20,15 +13,15 @@ async function readPass(response: ProxyResponse, { say, countTokens }: Exchange)
     const [candidate] = elements(member(payload, 'candidates'))
     for (const part of elements(member(candidate, 'content', 'parts'))) {
       say(member(part, 'text'))
-      calls.push(member(part, 'functionCall'))
+      if (member(part, 'functionCall')) calls.push(part)
     }
   }
-  return calls.filter(Boolean)
+  return calls
 }
 
 export async function sendGoogle(exchange: Exchange, key: string): Promise<void> {
   const { model, systemPrompt, messages, signal, runTool } = exchange
-  const url = `${MODELS_URL}/${model}:streamGenerateContent?${new URLSearchParams({ key, alt: 'sse' })}`
+  const endpoint = { url: `${MODELS_URL}/${model}:streamGenerateContent?alt=sse`, headers: { 'x-goog-api-key': key } }
   const contents: object[] = messages.map(({ role, content }) => ({
     role: role === 'user' ? 'user' : 'model',
     parts: [{ text: content }],
@@ -36,15 +29,15 @@ export async function sendGoogle(exchange: Exchange, key: string): Promise<void>
   const tools = runTool && [{ functionDeclarations: [EXECUTE_R_TOOL] }]
   for (;;) {
     const body = { contents, systemInstruction: { parts: [{ text: systemPrompt }] }, tools }
-    const calls = await readPass(await post({ url, refusal }, body, signal), exchange)
+    const calls = await readPass(await post(endpoint, body, signal), exchange)
     if (!runTool || calls.length === 0) return
 
-    const parts = []
+    const results = []
     for (const call of calls) {
-      const name = textAt(call, 'name')
-      const output = await runTool({ id: name, code: textAt(call, 'args', 'code') })
-      parts.push({ functionResponse: { name, response: { output } } })
+      const [name, id] = [textAt(call, 'functionCall', 'name'), member(call, 'functionCall', 'id')]
+      const output = await runTool({ id: name, code: textAt(call, 'functionCall', 'args', 'code') })
+      results.push({ functionResponse: { id, name, response: { output } } })
     }
-    contents.push({ role: 'model', parts: calls.map((functionCall) => ({ functionCall })) }, { role: 'user', parts })
+    contents.push({ role: 'model', parts: calls }, { role: 'user', parts: results })
   }
 }

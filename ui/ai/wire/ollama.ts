@@ -1,10 +1,10 @@
 import { elements, member, numberAt, textAt } from '@/core/records'
 import { withoutFinalSlash } from '../providers'
-import { documentsOf, type Exchange, FUNCTION_TOOLS, post, statusOf, unlessFailed, withSystemMessage } from './exchange'
+import { documentsOf, type Exchange, FUNCTION_TOOLS, post, unlessFailed, withSystemMessage } from './exchange'
 
 export async function sendOllama(exchange: Exchange, baseUrl: string): Promise<void> {
   const { model, signal, runTool, say, countTokens } = exchange
-  const endpoint = { url: `${withoutFinalSlash(baseUrl)}/api/chat`, refusal: statusOf }
+  const endpoint = { url: `${withoutFinalSlash(baseUrl)}/api/chat` }
   const messages = withSystemMessage(exchange)
   const ask = () => post(endpoint, { model, messages, stream: !runTool, tools: runTool && FUNCTION_TOOLS }, signal)
 

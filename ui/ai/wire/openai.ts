@@ -1,15 +1,7 @@
 import type { ProxyResponse } from '@/core/proxy-fetch'
 import { elements, member, numberAt, textAt } from '@/core/records'
 import { withoutFinalSlash } from '../providers'
-import {
-  documentsOf,
-  type Exchange,
-  FUNCTION_TOOLS,
-  messageOrStatusOf,
-  parsedOrNothing,
-  post,
-  withSystemMessage,
-} from './exchange'
+import { documentsOf, type Exchange, FUNCTION_TOOLS, parsedOrNothing, post, withSystemMessage } from './exchange'
 
 type Call = { id: string; type: 'function'; function: { name: string; arguments: string } }
 
@@ -35,17 +27,17 @@ async function readPass(response: ProxyResponse, { say, countTokens }: Exchange)
   return finishReason === 'tool_calls' ? [...calls].sort(([a], [b]) => a - b).map(([, call]) => call) : []
 }
 
-export async function sendOpenAICompatible(exchange: Exchange, baseUrl: string, key: string): Promise<void> {
+/** `withTools` goes into requests that offer the tool. */
+export async function sendOpenAICompatible(exchange: Exchange, baseUrl: string, key: string, withTools?: object) {
   const { model, signal, runTool, reply } = exchange
   const endpoint = {
     url: `${withoutFinalSlash(baseUrl)}/chat/completions`,
     headers: { Authorization: `Bearer ${key}` },
-    refusal: messageOrStatusOf,
   }
   const messages = withSystemMessage(exchange)
-  const tools = runTool && FUNCTION_TOOLS
+  const offer = runTool && { tools: FUNCTION_TOOLS, ...withTools }
   for (;;) {
-    const body = { model, messages, stream: true, stream_options: { include_usage: true }, tools }
+    const body = { model, messages, stream: true, stream_options: { include_usage: true }, ...offer }
     const calls = await readPass(await post(endpoint, body, signal), exchange)
     if (!runTool || calls.length === 0) return
 

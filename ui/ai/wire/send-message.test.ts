@@ -1,5 +1,4 @@
 import { describe, expect, test, vi } from 'vitest'
-import { useApiKeysStore } from '@/core/stores/api-keys'
 import { type Answer, byteByByte, stubProxy } from '../../../tests/support/proxy'
 import { chatMessage } from '../store'
 import type { ToolCall } from './exchange'
@@ -52,6 +51,8 @@ const chat = [
 
 const textDelta = (text: string) => ({ type: 'content_block_delta', delta: { type: 'text_delta', text } })
 const blocks = [
+  { type: 'thinking', thinking: '', signature: 's' },
+  { type: 'text', text: '\n' },
   { type: 'text', text: 'Look. ' },
   { type: 'tool_use', id: 'a', name, input: { code: '1' } },
   { type: 'tool_use', id: 'b', name, input: { code: '2' } },
@@ -59,7 +60,10 @@ const blocks = [
 const delta = (delta: object, finish_reason: string | null = null) => ({ choices: [{ delta, finish_reason }] })
 const callPiece = (index: number, piece: object, id?: string) => delta({ tool_calls: [{ index, id, function: piece }] })
 const parts = (...parts: object[]) => ({ candidates: [{ content: { parts } }] })
-const geminiCalls = ['1', '2'].map((code) => ({ functionCall: { name, args: { code } } }))
+const geminiCalls = [
+  { functionCall: { name, args: { code: '1' }, id: 'a' }, thoughtSignature: 's' },
+  { functionCall: { name, args: { code: '2' } } },
+]
 const ollamaCalls = ['1', '2'].map((code) => ({ function: { name, arguments: { code } } }))
 
 // biome-ignore format: one message to a line
@@ -68,14 +72,14 @@ const PROTOCOLS = [
     provider: 'anthropic',
     url: 'https://api.anthropic.com/v1/messages',
     headers: { 'x-api-key': 'key', 'anthropic-version': '2023-06-01' },
-    body: { model: 'm', max_tokens: 8096, system: 'Be brief', messages: chat, stream: true },
+    body: { model: 'm', max_tokens: 16_000, system: 'Be brief', messages: chat, stream: true },
     start: events({ type: 'message_start', message: { usage: { input_tokens: 10 } } }, textDelta('Grö')),
     end: events(textDelta('ße 🌍'), { type: 'message_delta', usage: { output_tokens: 5 } }),
     failure: events({ type: 'error', error: { message: 'Overloaded' } }),
-    refusal: 'No such model',
+    greeting: '\nLook. ',
     passes: [
       line({ content: blocks, stop_reason: 'tool_use', usage: { input_tokens: 10, output_tokens: 5 } }),
-      line({ content: [{ type: 'text', text: 'Done.' }, blocks[1]], stop_reason: 'max_tokens', usage: { input_tokens: 22, output_tokens: 3 } }),
+      line({ content: [{ type: 'text', text: 'Done.' }, blocks[3]], stop_reason: 'end_turn', usage: { input_tokens: 22, output_tokens: 3 } }),
     ],
     ids: ['a', 'b'],
     followUp: {
@@ -96,7 +100,6 @@ const PROTOCOLS = [
     start: `\ufeffdata:${line({ ...delta({ content: 'Grö' }), error: null })}: comment\ndata: {"cut\ndata: [DONE]\n`,
     end: events(delta({ content: 'ße 🌍' }, 'stop'), { choices: [], usage: { total_tokens: 15 } }),
     failure: events({ error: { message: 'Overloaded' } }),
-    refusal: 'No such model',
     passes: [
       events(
         delta({ content: 'Look. ' }),
@@ -126,8 +129,8 @@ const PROTOCOLS = [
   },
   {
     provider: 'google',
-    url: 'https://generativelanguage.googleapis.com/v1beta/models/m:streamGenerateContent?key=key&alt=sse',
-    headers: {},
+    url: 'https://generativelanguage.googleapis.com/v1beta/models/m:streamGenerateContent?alt=sse',
+    headers: { 'x-goog-api-key': 'key' },
     body: {
       systemInstruction: { parts: [{ text: 'Be brief' }] },
       contents: [{ role: 'user', parts: [{ text: 'Hi' }] }, { role: 'model', parts: [{ text: 'Yes?' }] }, { role: 'user', parts: [{ text: 'Go' }] }],
@@ -135,7 +138,6 @@ const PROTOCOLS = [
     start: events({ ...parts({ text: 'Grö' }), usageMetadata: { totalTokenCount: 0 } }),
     end: events({ ...parts({ text: 'ße 🌍' }), usageMetadata: { totalTokenCount: 15 } }),
     failure: events({ error: { code: 503, message: 'Overloaded' } }),
-    refusal: 'HTTP 404: {"error":{"message":"No such model"}}',
     passes: [
       events({ ...parts({ text: 'Look. ' }, ...geminiCalls), usageMetadata: { totalTokenCount: 15 } }),
       events({ ...parts({ text: 'Done.' }), usageMetadata: { totalTokenCount: 30 } }),
@@ -146,7 +148,7 @@ const PROTOCOLS = [
       contents: [
         ...chat.map(() => expect.anything()),
         { role: 'model', parts: geminiCalls },
-        { role: 'user', parts: ['ran 1', 'ran 2'].map((output) => ({ functionResponse: { name, response: { output } } })) },
+        { role: 'user', parts: [{ functionResponse: { id: 'a', name, response: { output: 'ran 1' } } }, { functionResponse: { name, response: { output: 'ran 2' } } }] },
       ],
     },
   },
@@ -158,7 +160,6 @@ const PROTOCOLS = [
     start: `${line({ message: { content: 'Grö' }, prompt_eval_count: 1, eval_count: 1 })}\n`,
     end: line({ message: { content: 'ße 🌍' }, done: true, prompt_eval_count: 10, eval_count: 5 }),
     failure: line({ error: 'Overloaded' }),
-    refusal: 'HTTP 404',
     passes: [
       line({ message: { content: 'Look. ', tool_calls: ollamaCalls }, prompt_eval_count: 10, eval_count: 5 }),
       line({ message: { content: 'Done.' }, prompt_eval_count: 27, eval_count: 3 }),
@@ -191,7 +192,7 @@ describe.each(PROTOCOLS)('$provider', ({ provider, url, headers, body, ...wire }
 
   test('answers two calls of one pass in one request', async () => {
     const sent = send({ provider, autoPilot: true }, ...wire.passes)
-    expect(await sent.reply).toBe('Look. Done.')
+    expect(await sent.reply).toBe(`${wire.greeting ?? 'Look. '}Done.`)
     expect(sent.calls()).toEqual(wire.ids.map((id, index) => ({ id, code: String(index + 1) })))
     expect(sent.usage.flat()).toEqual([15, 99, 30, 99])
     expect(sent.requests().map((request) => request.body)).toEqual([expect.anything(), { ...body, ...wire.followUp }])
@@ -211,9 +212,14 @@ describe.each(PROTOCOLS)('$provider', ({ provider, url, headers, body, ...wire }
     expect(sent.requests()).toHaveLength(1)
   })
 
-  test('fails on an error status', async () => {
-    const sent = send({ provider }, byteByByte('{"error":{"message":"No such model"}}', 404))
-    await expect(sent.reply).rejects.toThrow(new Error(wire.refusal))
+  test.each([
+    ['{"error":{"message":"No such model"}}', 'No such model'],
+    ['{"error":"model not found"}', 'model not found'],
+    ['<html>Bad Gateway</html>', 'HTTP 502'],
+    ['{}', 'HTTP 502'],
+  ])('says of an error status with %s: %s', async (body, reason) => {
+    await expect(send({ provider }, byteByByte(body, 502)).reply).rejects.toThrow(new Error(reason))
+    await expect(send({ provider, autoPilot: true }, byteByByte(body, 502)).reply).rejects.toThrow(new Error(reason))
   })
 
   test('fails on an error in the stream, after what came before it', async () => {
@@ -259,8 +265,34 @@ test('an unknown provider is asked nothing', async () => {
   expect(sent.requests()).toEqual([])
 })
 
-test("Gemini's refusal is cut after 200 characters, and leaves no half of a key", async () => {
-  useApiKeysStore.setState({ keys: { google_gemini: 'AIza-0123456789' } })
-  const sent = send({ provider: 'google' }, byteByByte(`${'🌍'.repeat(190)}AIza-0123456789 is not valid`, 400))
-  await expect(sent.reply).rejects.toThrow(new Error(`HTTP 400: ${'🌍'.repeat(190)}******** i`))
+test.each(['max_tokens', 'refusal'])(
+  'Anthropic: a reply that ends by %s fails, after what came of it',
+  async (reason) => {
+    const delta = { type: 'message_delta', delta: { stop_reason: reason }, usage: { output_tokens: 5 } }
+    const streamed = send({ provider: 'anthropic' }, events(textDelta('Half'), delta, { type: 'message_stop' }))
+    await expect(streamed.reply).rejects.toThrow(reason)
+    expect(streamed.chunks).toEqual(['Half'])
+    const whole = send({ provider: 'anthropic', autoPilot: true }, line({ content: blocks, stop_reason: reason }))
+    await expect(whole.reply).rejects.toThrow(reason)
+    expect(whole.chunks).toEqual(['\n', 'Look. '])
+    expect(whole.calls()).toEqual([])
+  },
+)
+
+test.each([
+  ['openai', 'gpt-6-luna', true, 'none'],
+  ['openai', 'gpt-6-luna', false, undefined],
+  ['openai', 'gpt-4.1', true, undefined],
+  ['localai', 'gpt-6-luna', true, undefined],
+])('%s is sent %s with autopilot %s and reasoning effort %s', async (provider, model, autoPilot, effort) => {
+  const sent = send({ provider, model, autoPilot }, '')
+  await sent.reply
+  expect(sent.requests()[0]?.body.reasoning_effort).toBe(effort)
+})
+
+test.each([
+  ['google', `${events(parts({ text: 'Half' }))}\n${JSON.stringify({ error: { message: 'Overloaded' } }, null, 2)}\n`],
+  ['lmstudio', ': ping\n{"error":"Overloaded"}'],
+])('%s fails on an error outside of the events', async (provider, body) => {
+  await expect(send({ provider }, body).reply).rejects.toThrow(new Error('Overloaded'))
 })

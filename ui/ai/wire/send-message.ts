@@ -1,5 +1,5 @@
 import { isText } from '@/core/records'
-import { getContextSize, LOCAL_PROVIDER_MAP } from '../providers'
+import { getContextSize, LOCAL_PROVIDER_MAP, PROVIDER_MODELS } from '../providers'
 import type { ChatMessage } from '../store'
 import { sendAnthropic } from './anthropic'
 import type { Exchange, ToolCall } from './exchange'
@@ -28,10 +28,17 @@ export type SendMessageOptions = {
 /** Some servers want the header even when they check no key. */
 const NO_KEY = 'not-needed'
 
+/** The models on offer reason unasked, and refuse tools while they do. Older ones may refuse the field. */
+const openAIsToolSettings = (model: string) =>
+  PROVIDER_MODELS.openai?.includes(model) ? { reasoning_effort: 'none' } : {}
+
 function route(exchange: Exchange, { provider, apiKey, localUrl, localApiKey }: SendMessageOptions): Promise<void> {
   if (provider === 'anthropic') return sendAnthropic(exchange, apiKey)
   if (provider === 'google') return sendGoogle(exchange, apiKey)
-  if (provider === 'openai') return sendOpenAICompatible(exchange, 'https://api.openai.com/v1', apiKey)
+  if (provider === 'openai') {
+    const withTools = openAIsToolSettings(exchange.model)
+    return sendOpenAICompatible(exchange, 'https://api.openai.com/v1', apiKey, withTools)
+  }
   const server = LOCAL_PROVIDER_MAP.get(provider)
   if (!server) throw new Error(`Unsupported provider: ${provider}`)
   const baseUrl = localUrl?.trim() || server.defaultUrl
