@@ -1,5 +1,5 @@
 import { isValidElement, memo, type ReactNode } from 'react'
-import ReactMarkdown, { type Components } from 'react-markdown'
+import ReactMarkdown, { type Components, type Options } from 'react-markdown'
 import rehypeHighlight from 'rehype-highlight'
 import remarkGfm from 'remark-gfm'
 import { CopyButton } from '@/core/components/CopyButton'
@@ -46,7 +46,8 @@ const COMPONENTS: Components = {
 // Made once: as a plugin it would register all its languages for every drawing.
 const highlight = rehypeHighlight()
 const REHYPE_PLUGINS = [() => highlight]
-const REMARK_PLUGINS = [remarkGfm]
+// In R a single tilde makes a formula.
+const REMARK_PLUGINS: Options['remarkPlugins'] = [[remarkGfm, { singleTilde: false }]]
 
 /** HTML in the text is shown as text. */
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
