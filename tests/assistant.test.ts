@@ -181,20 +181,21 @@ describe('in autopilot', () => {
   })
 
   test.each(['Ollama', 'LM Studio'] as const)('%s runs code in the console, until R is lost', async (provider) => {
-    const calls = ['x <- 42; print(x)', 'stop("no luck")', 'y <- 1']
+    const calls = ['x <- 42; print(x)', 'print("so far"); stop("no luck")', 'y <- 1']
     const model = await newChat(
       [{ text: 'One moment.', code: calls }, { text: '# It is 42.' }, { code: ['quit()', 'second <- 1'] }],
       provider,
     )
     await app.page.getByRole('button', { name: /^Clear console/i }).click()
     expect(await ask(app, 'Compute')).toBe('One moment.\n\nIt is 42.')
-    expect(model.toolResults()).toEqual(['[1] 42', 'no luck', '(no output)'])
+    expect(model.toolResults()).toEqual(['[1] 42', '[1] "so far"\nno luck', '(no output)'])
     const entries = await app.consoleEntries()
-    expect(entries.map(({ type }) => type)).toEqual(['input', 'output', 'input', 'error', 'input'])
+    expect(entries.map(({ type }) => type)).toEqual(['input', 'output', 'input', 'output', 'error', 'input'])
     expect(entries.map(({ text }) => text.replace(/^>\s*/, ''))).toEqual([
       calls[0],
       '[1] 42',
       calls[1],
+      '[1] "so far"',
       'no luck',
       calls[2],
     ])
@@ -217,18 +218,19 @@ describe('in autopilot', () => {
     expect(JSON.stringify(model.requests)).not.toContain(KEY)
   })
 
-  test('Stop lets the running call end, and nothing follows it', async () => {
+  test.each(['Stop', 'Autopilot ON'])('%s lets the running call end, and nothing follows it', async (ending) => {
     const first = heldCode()
     const model = await newChat([{ code: [first.code, 'second <- 1'] }, { text: 'Clean' }])
     await startAsking(app, 'Work')
     await first.untilBegun()
-    await button('Stop').click()
+    await button(ending).click()
     first.release()
     await expect.poll(() => consoleText(app)).toContain('[1] 666')
     expect(await ask(app, 'Again')).toBe('Clean')
     expect(model.conversation()).toEqual([user('Work'), user('Again')])
     expect(await consoleText(app)).not.toContain('second <- 1')
     await nothingRan()
+    if (ending === 'Autopilot ON') await enableAutopilot(app)
   })
 
   test.each([

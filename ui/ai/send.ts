@@ -17,6 +17,7 @@ type Send = {
   contextSize: number
   /** The text has become a message, and the box may let go of it. */
   onAccepted(): void
+  mayRunCode?: boolean
 }
 
 /** The send in progress. One that was stopped may still get answers, and finds here that they aren't wanted. */
@@ -25,6 +26,11 @@ let current: Send | null = null
 export function stopSend(): void {
   current = null
   useAiStore.getState().cancelStream()
+}
+
+export function switchAutopilotOff(): void {
+  useAiStore.getState().setAutoPilot(false)
+  if (current?.mayRunCode) stopSend()
 }
 
 export const loadSettings = () => Promise.all([useAiStore.getState().init(), useApiKeysStore.getState().init()])
@@ -46,7 +52,8 @@ async function runForModel(code: string, signal: AbortSignal): Promise<string> {
   })
   // The output has already come over the socket.
   if (!reply.success) consoleError(reply.error)
-  return truncateForModel(hideSecrets(reply.success ? reply.output : reply.error) || '(no output)')
+  const result = reply.success ? reply.output : [reply.output?.trimEnd(), reply.error].filter(Boolean).join('\n')
+  return truncateForModel(hideSecrets(result) || '(no output)')
 }
 
 /** Where the message goes, as the settings stand now. */
@@ -103,6 +110,7 @@ async function deliver(send: Send): Promise<void> {
     return useAiStore.setState({ sendError })
   }
   useAiStore.setState({ sendError: null, isGathering: true })
+  send.mayRunCode = choice.autoPilot
 
   const held = useEnvironmentStore.getState().environments
   const environments = (await fetchEnvironments({ inBackground: true })) ?? held

@@ -4,6 +4,7 @@ import { Button } from '@/core/components/Button'
 import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { Checkbox } from '@/core/components/fields'
 import { Tooltip } from '@/core/components/Tooltip'
+import { switchAutopilotOff } from '../send'
 import { useAiStore } from '../store'
 
 export function AutopilotToggle() {
@@ -12,7 +13,8 @@ export function AutopilotToggle() {
   const { setAutoPilot, setAutopilotWarningDismissed } = useAiStore.getState()
 
   function handleAutopilotToggle() {
-    if (isOn || useAiStore.getState().autopilotWarningDismissed) setAutoPilot(!isOn)
+    if (isOn) switchAutopilotOff()
+    else if (useAiStore.getState().autopilotWarningDismissed) setAutoPilot(true)
     else setWarning(true)
   }
   function enable(dismiss: boolean) {

@@ -1,7 +1,8 @@
 /** What the R session server is asked and what it answers. */
 import type { FeatureCollection, Geometry } from 'geojson'
 
-export type Failure = { success: false; error: string }
+/** A failed evaluation also gives what it had printed. */
+export type Failure = { success: false; error: string; output?: string }
 export type ServerResponse<Fields = object> = ({ success: true } & Fields) | Failure
 
 /** [west, south, east, north] in EPSG:4326. */
