@@ -136,15 +136,33 @@ test('code typed as the dataset runs neither for the variables nor for the previ
   expect(await app.r('cat(runs)')).toBe('0')
 })
 
-test('a database table, an odd name, a path and a dataset of a package can be charted', async () => {
-  const filePath = join(app.dir, 'store.Tvik')
+async function store(name: string) {
+  const filePath = join(app.dir, `${name}.Tvik`)
   await app.request('/db/create', { filePath })
   const { handle } = await app.request('/db/open', { filePath })
-  await app.request('/db/import-object', { handle, sourceVarName: 'autos', targetName: 'autos' })
-  await app.request('/db/connect-object', { handle, name: 'autos', varName: 'stored', mode: 'connect' })
-  await app.run('`my data` <- mtcars; sheets <- list(first = mtcars); stopifnot(inherits(stored, "tbl_dbi"))')
-  for (const dataset of ['stored', 'my data', 'sheets$first', 'mtcars']) {
+  await app.request('/db/import-object', { handle, sourceVarName: name, targetName: name })
+  await app.request('/db/connect-object', { handle, name, varName: `stored_${name}`, mode: 'connect' })
+}
+
+test('a database table, an odd name, a path and a dataset of a package can be charted', async () => {
+  await store('autos')
+  await app.run('`my data` <- mtcars; sheets <- list(first = mtcars); stopifnot(inherits(stored_autos, "tbl_dbi"))')
+  for (const dataset of ['stored_autos', 'my data', 'sheets$first', 'mtcars']) {
     await scatter(dataset)
     expect(await chart.previewed(), dataset).toBe('')
   }
+})
+
+test('a stored table gives the same chart as the table in memory', async () => {
+  await app.run(`trips <- data.frame(
+    time = as.POSIXct("2024-07-01 15:00", tz = "America/Los_Angeles") + 3600 * 0:5,
+    wait = as.difftime(1:6, units = "hours"), type = factor(c("b", "a"), c("b", "a")))`)
+  await store('trips')
+  const pictures = []
+  for (const dataset of ['trips', 'stored_trips']) {
+    await scatter(dataset, ['time', 'wait', 'type'])
+    expect(await chart.previewed()).toBe('')
+    pictures.push(await chart.image.getAttribute('src'))
+  }
+  expect(pictures[1]).toBe(pictures[0])
 })

@@ -25,7 +25,8 @@ handle_execute <- function(body) {
     if (!is.null(failure)) .failure_of(.revive_capture_device())
     .failure_of(broadcast_env_if_changed())
     .failure_of(broadcast_packages_if_changed())
-    if (is.null(failure)) .success_response(output = output) else error_response(failure, 200L)
+    if (is.null(failure)) return(.success_response(output = output))
+    json_response(list(success = FALSE, error = failure, output = output))
   })
 }
 
@@ -127,13 +128,25 @@ handle_plot_preview <- function(body) {
   .reply_or_error(status = 200L, {
     expressions <- .parse_code(.required(body, "code"))
     bytes <- .render_plot(function() {
-      .without_trace({
+      .without_trace(.until_time(body$until %||% Inf, {
         result <- withVisible(eval(expressions, new.env(parent = globalenv())))
         if (result$visible) .dispatch_globally(print, result$value)
-      })
+      }))
     })
     .success_response(data = .png_address(bytes))
   })
+}
+
+# Ends `expr` with an error at `end`, a time in milliseconds. R's own limit strikes once, and ggplot2 makes a warning
+# of an error inside a statistic: then that warning ends it.
+.until_time <- function(end, expr) {
+  seconds_left <- function() end / 1000 - as.numeric(Sys.time())
+  give_up <- function(condition) if (seconds_left() <= 0) stop("This takes too long to draw", call. = FALSE)
+  give_up()
+  # Left in force, even a transient limit would end the user's next evaluation.
+  on.exit(setTimeLimit())
+  setTimeLimit(elapsed = max(seconds_left(), 0.001))
+  withCallingHandlers(expr, error = give_up, warning = give_up)
 }
 
 # Evaluates `expr` without a word on the console and without using up the user's random numbers.

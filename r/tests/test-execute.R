@@ -56,6 +56,7 @@ test_that("output, messages and warnings keep their order, and an error travels 
   expect_equal(aborted$reply$error, "Execution was aborted")
   expect_match(text_of(aborted$messages, "stderr"), "^Error.*w\n$")
   expect_match(server$execute("print(1); 1 +* 2")$error, "unexpected '\\*'")
+  expect_equal(server$execute("print(1); stop('e')")$output, "[1] 1\n")
 })
 
 test_that("a caught error that is passed on as a message or warning ends nothing", {
@@ -108,7 +109,7 @@ test_that("output arrives while the code runs, and an interrupt ends the code on
   request <- server$post_later("/r/execute", code = "{ cat('one\\n'); cat('two\\n'); repeat Sys.sleep(0.05) }")
   expect_equal(c(socket$receive()$text, socket$receive()$text), c("one\n", "two\n"))
   server$process$interrupt()
-  expect_equal(request(), list(success = FALSE, error = "Interrupted"))
+  expect_equal(request(), list(success = FALSE, error = "Interrupted", output = "one\ntwo\n"))
   expect_equal(server$run("1 + 1"), "[1] 2\n")
 })
 
@@ -215,6 +216,18 @@ test_that("the current plot is exported at the asked size, and a preview leaves 
   expect_false(server$value("exists('draft')"))
   expect_equal(export("png")$data, picture)
   expect_length(plots_of("lines(10:1)"), 1L)
+})
+
+test_that("a preview ends when the window has given it up, and limits nothing that follows", {
+  preview <- function(code, seconds) {
+    server$post("/r/plot-preview", code = code, until = (as.numeric(Sys.time()) + seconds) * 1000)
+  }
+  fails_in_statistics <- "repeat tryCatch(repeat sqrt(2), error = function(e) warning(conditionMessage(e)))"
+  for (code in c("repeat sqrt(2)", fails_in_statistics)) expect_match(preview(code, 0.3)$error, "too long")
+  expect_match(preview("drawn <<- TRUE; plot(1)", -1)$error, "too long")
+  expect_false(server$value("exists('drawn')"))
+  expect_match(preview("plot(1)", 0.5)$data, "^data:")
+  expect_equal(server$run("Sys.sleep(0.7); 1"), "[1] 1\n")
 })
 
 test_that("assigning by reference in a data.table prints nothing", {

@@ -63,8 +63,10 @@ export class RClient extends RTransport {
   exportPlot(options: P.PlotExportOptions) {
     return this.post<{ data: string }>('/r/plot/export', options, 30 * SECOND)
   }
+  /** R gives the drawing up first, and says so. */
   renderPlotPreview(code: string) {
-    return this.dbCall(this.post<{ data: string }>('/r/plot-preview', { code }, 30 * SECOND))
+    const until = Date.now() + 30 * SECOND
+    return this.dbCall(this.post<{ data: string }>('/r/plot-preview', { code, until }, 31 * SECOND))
   }
   previewData(options: P.DataPreviewOptions) {
     return this.post<{ result: P.DataPreview }>('/data/preview', options, 30 * SECOND)

@@ -2,7 +2,6 @@ import { useState } from 'react'
 import { Modal } from '@/core/components/Modal'
 import { fieldsOf } from '@/core/controls/bind'
 import { Section } from '@/core/controls/Section'
-import { isAccessPath } from '@/core/r/code'
 import { AestheticSlot } from './AestheticSlot'
 import { AES_SLOTS, firstEmptySlot } from './aesthetics'
 import { buildGgplotCode } from './code'
@@ -23,10 +22,9 @@ export default function ChartBuilder({ onClose }: { onClose(): void }) {
   const [tab, setTab] = useState<(typeof TABS)[number]>('Aesthetics')
   const [expandedId, setExpandedId] = useState(chart.layers[0]?.id)
   const [draggedType, setDraggedType] = useState<VarType>()
-  const { datasetCode, columns } = useDataset(chart.dataset)
-  const code = buildGgplotCode({ ...chart, dataset: datasetCode })
   // The preview runs unasked, so it takes only what names an object: `q()` in the field would end R.
-  const hasDataset = isAccessPath(datasetCode)
+  const { datasetCode, columns, isNamed: hasDataset } = useDataset(chart.dataset)
+  const code = buildGgplotCode({ ...chart, dataset: datasetCode })
   const preview = usePreview(chart, hasDataset ? code : '')
 
   const part = fieldsOf(chart, setChart)

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { lookUpColumns } from '@/core/pickers/columns'
 import { listedObjects, type ObjectAddress, objectCode } from '@/core/pickers/listed-objects'
 import { useLookUp } from '@/core/pickers/look-up'
-import { GLOBAL_ENV } from '@/core/r/code'
+import { GLOBAL_ENV, isAccessPath } from '@/core/r/code'
 import { fetchEnvironments } from '@/core/r/environments'
 import type { EnvironmentListing } from '@/core/r/protocol'
 import { useEnvironmentStore } from '@/core/stores/environment'
@@ -13,12 +13,16 @@ function typedAddress(environments: EnvironmentListing, text: string): ObjectAdd
   return { accessPath: text, envName: inPackage?.name ?? GLOBAL_ENV }
 }
 
-/** What the picker's text stands for: its R code and its columns, following the session. */
-export function useDataset(text: string): { datasetCode: string; columns: Columns } {
+/** What the picker's text stands for, following the session: its R code, its columns, and whether it names an object. */
+export function useDataset(text: string): { datasetCode: string; columns: Columns; isNamed: boolean } {
   const environments = useEnvironmentStore((state) => state.environments)
   useEffect(() => void fetchEnvironments({ inBackground: true }), [])
 
-  const address = listedObjects(environments).get(text) ?? typedAddress(environments, text)
+  const listed = listedObjects(environments).get(text)
+  const address = listed ?? typedAddress(environments, text)
   const columnsOf = useLookUp(lookUpColumns, [address])
-  return { datasetCode: objectCode(environments, text), columns: columnsOf(address) ?? [] }
+  const path = objectCode(environments, text)
+  // ggplot2 would read a database table by itself, with its times in UTC and its durations as numbers.
+  const datasetCode = listed?.object.class === 'tbl_dbi' ? `tvik_collect(${path})` : path
+  return { datasetCode, columns: columnsOf(address) ?? [], isNamed: isAccessPath(path) }
 }
