@@ -10,6 +10,13 @@ test.each<[string, ConnectorFilter[], string | null]>([
   ['columns', [], null],
   ['fossils', [filter('lith', 'is', ' ')], 'unfiltered Fossil collections (PBDB) is the entire database'],
   ['fossils', [filter('age', 'between', '1', '2')], null],
+  [
+    'fossils',
+    [filter('age', 'eq', '1'), filter('lith', 'is', 'shale')],
+    'Beside a filter on Age (Ma), this service ignores',
+  ],
+  ['fossils', [filter('col_id', 'is', '4'), filter('unit_id', 'is', '7')], 'ignores the one on'],
+  ['fossils', [filter('interval_name', 'is', 'Permian'), filter('lith', 'is', 'shale')], null],
   [UNITS, [filter('scale', 'is', 'small')], 'Select map units by a point'],
   [UNITS, [lat], 'A point query needs both'],
   [UNITS, [latRange, lng], "Use '=' for lat and lng"],

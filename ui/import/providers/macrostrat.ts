@@ -55,6 +55,25 @@ function mapUnitsIssue(query: ConnectorQuery): string | undefined {
   return 'Select map units by a point (add both lat and lng filters) or by id (strat_name_id, unit_id, or map_id). Scale alone only refines a query — the server rejects it by itself.'
 }
 
+/** Of the fossils' route: what it takes no notice of beside other filters. */
+const IGNORED_FOSSIL_FILTERS: [ignored: string[], beside: string[]][] = [
+  [
+    ['interval_name', 'lith', 'lith_type', 'environ', 'environ_type'],
+    ['age', 'col_id', 'unit_id', 'strat_name_id'],
+  ],
+  [['col_id'], ['unit_id']],
+]
+
+function fossilsIssue({ fields }: Route, query: ConnectorQuery): string | undefined {
+  const asked = completeFilters(query).map(({ field }) => field)
+  const labelOf = (names: string[]) => fields.find(({ id }) => names.includes(id) && asked.includes(id))?.label
+  for (const [ignored, beside] of IGNORED_FOSSIL_FILTERS) {
+    const [lost, kept] = [labelOf(ignored), labelOf(beside)]
+    if (lost && kept) return `Beside a filter on ${kept}, this service ignores the one on ${lost}. Remove one of them.`
+  }
+  return undefined
+}
+
 function macrostratQueryIssue(sel: LevelSelection, query: ConnectorQuery): string | undefined {
   const route = findRoute(sel)
   if (!route) return undefined
@@ -62,7 +81,7 @@ function macrostratQueryIssue(sel: LevelSelection, query: ConnectorQuery): strin
     return `Add at least one filter — unfiltered ${route.label} is the entire database.`
   }
   const ranged = rangedField(query)
-  const issue = route.path === MAP_UNITS ? mapUnitsIssue(query) : undefined
+  const issue = route.path === MAP_UNITS ? mapUnitsIssue(query) : route.path === 'fossils' && fossilsIssue(route, query)
   if (issue) return issue
   if (ranged) return `Use '=' for ${ranged} — Macrostrat takes a range only for age.`
   return repeatedFieldIssue(completeFilters(query))
