@@ -230,6 +230,19 @@ describe('the browser', () => {
     expect(await load().isEnabled()).toBe(false)
   })
 
+  test('loads nothing while a filter shows what no server would get', async () => {
+    await openResource('CKAN', await portals.serveCkan())
+    await web.addFilter('n', '=', '50')
+    const box = web.dialog().getByLabel('Value', { exact: true })
+    await box.press('End')
+    await app.page.keyboard.type('-01-01')
+    await web.dialog().getByText('The filter on n holds no number.').waitFor()
+    expect(await load().isEnabled()).toBe(false)
+    await box.fill('60')
+    expect(await load().isEnabled()).toBe(true)
+    expect(await web.code()).toMatch(/"n\W+60/)
+  })
+
   test('drops metadata that come after the user has moved on', async () => {
     let answerSlow: (() => void) | undefined
     let isSlowRead = false

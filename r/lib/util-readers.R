@@ -88,11 +88,11 @@
 }
 
 # GDAL gets a page's own text: writing parsed features back takes many times as long as reading them.
-.reader_read_features <- function(text, driver = "GeoJSON") {
+.reader_read_features <- function(text, driver = "GeoJSON", ...) {
   file <- tempfile(fileext = ".json")
   on.exit(unlink(file))
   writeLines(text, file, useBytes = TRUE)
-  read <- function() sf::st_read(file, quiet = TRUE, drivers = driver, stringsAsFactors = FALSE)
+  read <- function() sf::st_read(file, quiet = TRUE, drivers = driver, stringsAsFactors = FALSE, ...)
   .reader_muffle(read(), "no simple feature geometries")
 }
 

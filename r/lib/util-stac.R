@@ -4,22 +4,17 @@
 tervik_read_stac <- function(search_url, body, max_items = 5000L, page_size = 500L, min_page = 25L) {
   .reader_require("httr2", "sf", "jsonlite")
   search <- list(href = search_url, body = .reader_json(body))
-  pages <- list()
-  count <- 0L
-  while (!is.null(search) && count < max_items) {
-    want <- function(size) min(size, max_items - count)
+  fetch <- function(search, wanted) {
+    want <- function(size) min(size, wanted)
     fetched <- .reader_shrinking(
       function(size) .stac_fetch(search$href, search$body, want(size)), page_size, min_page,
       function(size) paste0("STAC search failed (page size ", .reader_number(want(size)), ")")
     )
-    page_size <- fetched$size
-    page <- fetched$reply
-    if (page$count == 0L) break
-    pages <- c(pages, list(.reader_read_features(page$text)))
-    count <- count + page$count
-    search <- .stac_next(search, page$parsed)
+    page_size <<- fetched$size
+    fetched$reply
   }
-  .reader_bind_features(pages, max_items, crs_if_empty = 4326L)
+  filters <- unlist(lapply(search$body[["query"]], `[[`, "eq"))
+  .ogcapi_read_items(search, fetch, .stac_next, max_items, filters)
 }
 
 tervik_read_stac_rasters <- function(search_url, body, asset, max_items = 1L) {

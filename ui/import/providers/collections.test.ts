@@ -6,6 +6,7 @@ import { filter, queryOf } from '../../../tests/support/queries'
 import { fetchDirectly, runReaders } from '../../../tests/support/readers'
 import { serve } from '../../../tests/support/web-server'
 import type { BuildOptions } from '../web/contract'
+import type { ConnectorFilter } from '../web/query'
 import { timeInterval } from './collections'
 import { ogcapiProvider as ogcapi } from './ogcapi'
 import { objectAt, textAt } from './replies'
@@ -123,11 +124,11 @@ beforeAll(fetchDirectly)
 test.each([
   [[], undefined],
   [[filter('a', 'on', '2020-01-01')], '2020-01-01T00:00:00Z/2020-01-01T23:59:59.999Z'],
-  [[filter('a', 'before', '2020-01-01')], '../2020-01-01T23:59:59.999Z'],
-  [[filter('a', 'after', '2020-01-01'), filter('a', 'before', '')], '2020-01-01T00:00:00Z/..'],
+  [[filter('a', 'before', '2020-01-01')], '../2019-12-31T23:59:59.999Z'],
+  [[filter('a', 'after', '2020-01-01'), filter('a', 'before', '')], '2020-01-02T00:00:00Z/..'],
   [
     [filter('a', 'dateBetween', '2020-01-01', '2020-03-01'), filter('b', 'after', '2020-02-01')],
-    '2020-02-01T00:00:00Z/2020-03-01T23:59:59.999Z',
+    '2020-02-02T00:00:00Z/2020-03-01T23:59:59.999Z',
   ],
   [
     [filter('a', 'on', '2020-02-01'), filter('a', 'dateBetween', '2020-01-01', '2020-03-01')],
@@ -196,4 +197,69 @@ test('STAC: the probe finds a page that works, and assets open as rasters', SLOW
   expect(unreadable.error).toBe('No readable raster assets among the matched items')
   expect(none.error).toBe('STAC search matched no items')
   expect(failing.error).toMatch(/^STAC search failed \(page size 25\): HTTP 500/)
+})
+
+test('OGC API: what servers do that take a request their own way', SLOW, async () => {
+  const feature = (id: unknown, properties: object) => ({ type: 'Feature', id, geometry: null, properties })
+  const numbered = [1, 2, 3].map((id) => feature(id + 9e15, { name: `n${id}` }))
+  const observed = feature('o', { datetime: '2003-05-01T10:00:00Z', 'wind speed': 7.14159, station: 'Ab*' })
+  const baseUrl = await serve((request, response) => {
+    const { pathname, searchParams } = new URL(request.url ?? '', baseUrl)
+    const [, , collection = ''] = pathname.split('/')
+    const [limit, offset] = [Number(searchParams.get('limit')), Number(searchParams.get('offset'))]
+    const next = (to: number) => [{ rel: 'next', href: `items?limit=${limit}&offset=${to}` }]
+    const replies: Record<string, object> = {
+      capped: { features: numbered.slice(offset, offset + 1), links: offset < 2 ? next(offset + 1) : [] },
+      repeating: { features: numbered, links: next(offset + 3) },
+      deaf: { features: [observed] },
+    }
+    if (collection === 'capped' && limit > 100) return response.writeHead(400).end('{"code": "limit too high"}')
+    response.end(JSON.stringify({ type: 'FeatureCollection', ...replies[collection] }))
+  })
+  const read = (collection: string, ...filters: ConnectorFilter[]) =>
+    ogcapi.buildCode({ collection }, queryOf(...filters), 'x', { baseUrl, apiKeys: {} })
+  const ids = 'list(names(x)[1], format(x$id, digits = 16), x$name)'
+  const { capped, repeating, ...heard } = await runReaders({
+    capped: `${read('capped')}; ${ids}`,
+    repeating: `${read('repeating')}; ${ids}`,
+    time: read('deaf', filter('datetime', 'after', '2004-01-01')),
+    speed: read('deaf', filter('wind speed', 'eq', '4')),
+    station: read('deaf', filter('station', 'is', 'b')),
+    right: `${read(
+      'deaf',
+      filter('datetime', 'on', '2003-05-01'),
+      filter('wind speed', 'eq', '7.14'),
+      filter('station', 'is', 'aB*'),
+    )}; x$id`,
+  })
+  const whole = ['id', ['9000000000000001', '9000000000000002', '9000000000000003'], ['n1', 'n2', 'n3']]
+  expect(capped).toEqual({ value: whole, said: [] })
+  expect(repeating).toEqual({ value: whole, said: ['The server sent only 3 rows; more may match.'] })
+  expect(heard).toMatchObject({
+    time: {
+      error: expect.stringMatching(/^The server ignored the filter on datetime: it sent a row with "2003-05-01/),
+    },
+    speed: { error: expect.stringContaining('filter on wind speed: it sent a row with "7.14159"') },
+    station: { error: expect.stringContaining('filter on station') },
+    right: { value: 'o' },
+  })
+})
+
+test('R takes no row for wrong that only spells the value otherwise', SLOW, async () => {
+  const differs = (values: string, wanted: string) => `I(.ogcapi_differs(${values}, "${wanted}"))`
+  const day = '2020-01-05T00:00:00Z/2020-01-05T23:59:59.999Z'
+  const cases = {
+    [differs('c("Oslo", "OSLO ", NA, "Bergen")', 'oslo')]: [false, false, false, true],
+    [differs('c(0.1 + 0.2, 0.34, NA)', '0.3')]: [false, false, false],
+    [differs('c(12L, 13L)', '12')]: [false, true],
+    [differs('c("007", "8")', '7')]: [false, true],
+    [differs('c(TRUE, FALSE)', 'true')]: [false, true],
+    [differs('c("2020/01/05", "2020-01-05T23:30:00+09:00", "2020-01-08", "soon")', day)]: [false, false, true, false],
+    [differs('as.Date(c("2020-01-05", "2019-12-30", NA))', '2020-01-05')]: [false, true, false],
+    [differs('as.POSIXct(c("2020-01-04 20:00", "2020-01-02 20:00"), tz = "UTC")', day)]: [false, true],
+    [differs('c("2020-01-01", "2019-01-01")', '2020-01-01T00:00:00Z/..')]: [false, true],
+    [differs('list(1, 2)', '1')]: [false],
+  }
+  const outcomes = await runReaders(Object.fromEntries(Object.keys(cases).map((code) => [code, code])))
+  expect(Object.fromEntries(Object.entries(outcomes).map(([code, { value }]) => [code, value]))).toEqual(cases)
 })

@@ -12,7 +12,7 @@ import {
   type SelectOption,
 } from '../web/query'
 import { fetchJson } from './http'
-import { daySpan, emptySpanIssue, repeatedFieldIssue } from './narrowing'
+import { daySpan, emptySpanIssue, repeatedFieldIssue, timeSpan } from './narrowing'
 import { objectAt, objectsAt, textAt } from './replies'
 
 export const BY_COLLECTION: Pick<ApiProvider, 'cascade' | 'opsFor'> = {
@@ -51,10 +51,10 @@ export async function queryables(url: string, service: string): Promise<Resource
     .map(([id, schema]) => ({ id, type: queryableType(id, schema), label: textAt(schema, 'title') || undefined }))
 }
 
-/** The fields that one item shows; those whose name matches `timeName` are timestamps. */
-export function fieldsOfItem(item: JsonObject | undefined, timeName: RegExp): ResourceField[] {
+/** The fields that one item shows. */
+export function fieldsOfItem(item: JsonObject | undefined): ResourceField[] {
   return Object.entries(objectAt(item, 'properties')).map(([id, value]) => {
-    if (timeName.test(id)) return { id, type: 'timestamp' }
+    if (id === 'datetime') return { id, type: 'timestamp' }
     return { id, type: typeof value === 'number' ? 'number' : 'string' }
   })
 }
@@ -67,11 +67,10 @@ export const equalities = (query: ConnectorQuery): ConnectorFilter[] =>
   completeFilters(query).filter(({ op }) => op === 'is' || op === 'eq')
 
 export const itemsIssue = (query: ConnectorQuery): string | undefined =>
-  repeatedFieldIssue(equalities(query)) ?? emptySpanIssue(query)
+  repeatedFieldIssue(equalities(query)) ?? emptySpanIssue(daySpan(query))
 
 /** All time filters as one interval of whole days. */
 export function timeInterval(query: ConnectorQuery): string | undefined {
-  const { first, last } = daySpan(query)
-  if (!first && !last) return undefined
-  return `${first ? `${first}T00:00:00Z` : '..'}/${last ? `${last}T23:59:59.999Z` : '..'}`
+  const { start, end } = timeSpan(query)
+  return start || end ? `${start ?? '..'}/${end ?? '..'}` : undefined
 }

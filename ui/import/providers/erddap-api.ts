@@ -21,11 +21,15 @@ export const datasetUrl = (baseUrl: string, part: 'info' | 'tabledap' | 'griddap
 export const infoUrl = (baseUrl: string, dataset?: string): string =>
   `${datasetUrl(baseUrl, 'info', dataset)}/index.json`
 
-/** The variables of an info table, in its order. */
+/** The variables of an info table, in its order. Times are numbers with a telling unit. */
 export function variablesOf(info: PreviewRow[]): { id: string; type: string }[] {
+  const isTime = (row: PreviewRow) =>
+    row['Attribute Name'] === 'units' && /^seconds since 1970-/.test(textAt(row, 'Value'))
+  const times = new Set(info.filter(isTime).map((row) => textAt(row, 'Variable Name')))
   return info
     .filter((row) => row['Row Type'] === 'variable')
     .map((row) => ({ id: textAt(row, 'Variable Name'), type: textAt(row, 'Data Type') || 'String' }))
+    .map(({ id, type }) => ({ id, type: id === 'time' || times.has(id) ? 'timestamp' : type }))
 }
 
 export async function listDatasets(baseUrl: string, structure: 'table' | 'grid'): Promise<SelectOption[]> {

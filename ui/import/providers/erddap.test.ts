@@ -8,11 +8,11 @@ import { erddapProvider as tables } from './erddap'
 import { erddapGridProvider as grids } from './erddap-grid'
 
 const ODD = 'Pier "7" & 50%ab #2\nnorth'
-const COLUMNS = ['station', 'depth']
+const COLUMNS = ['station', 'depth', 'time']
 const ROWS = [
-  ['a.b', 1],
-  ['axb', 5],
-  [ODD, 9],
+  ['a.b', 1, '2004-12-31T23:59:59Z'],
+  ['axb', 5, '2005-01-01T12:00:00Z'],
+  [ODD, 9, '2005-01-02T00:00:00Z'],
 ]
 
 const INFO_COLUMNS = ['Row Type', 'Variable Name', 'Attribute Name', 'Data Type', 'Value']
@@ -20,6 +20,9 @@ const INFO: Record<string, string[][]> = {
   buoys: [
     ['variable', 'station', '', 'String', ''],
     ['variable', 'depth', '', 'ushort', ''],
+    ['variable', 'time', '', 'double', ''],
+    ['variable', 'logged', '', 'double', ''],
+    ['attribute', 'logged', 'units', 'String', 'seconds since 1970-01-01T00:00:00Z'],
   ],
   sst: [
     ['attribute', 'NC_GLOBAL', 'time_coverage_start', 'String', '2020-01-01T00:00:00Z'],
@@ -47,6 +50,7 @@ class Refusal extends Error {
 function meets(row: (string | number)[], constraint: string): boolean {
   const [, name = '', op = '', literal = ''] = /^(\w+)(=~|[<>]?=|[<>])(.*)$/s.exec(constraint) ?? []
   const value = row[COLUMNS.indexOf(name)] ?? ''
+  if (name === 'time') return op === '<=' ? value <= literal : op === '>=' && value >= literal
   if (literal.startsWith('"') !== (typeof value === 'string')) throw new Refusal(400, `Bad value in ${constraint}`)
   const wanted = typeof value === 'string' ? literal.slice(1, -1).replaceAll('\\"', '"') : Number(literal)
   if (op === '=~') return new RegExp(`^(?:${wanted})$`, 's').test(String(value))
@@ -111,7 +115,12 @@ test('tables: preview and R get the same rows under every kind of constraint', {
   const ctx = await serveErddap()
   const sel = { dataset: 'buoys' }
   expect(await tables.listLevel('dataset', {}, ctx)).toEqual([{ value: 'buoys', label: 'buoys' }])
-  expect((await tables.getMetadata(sel, ctx)).fields.map(({ type }) => fieldKind(type))).toEqual(['text', 'numeric'])
+  expect((await tables.getMetadata(sel, ctx)).fields.map(({ type }) => fieldKind(type))).toEqual([
+    'text',
+    'numeric',
+    'timestamp',
+    'timestamp',
+  ])
   expect(await tables.getMetadata({ dataset: 'gone' }, ctx)).toMatchObject({ queryable: false })
   expect(await tables.distinctValues?.(sel, 'station', ctx)).toEqual(['a.b', 'axb', ODD])
   expect(await tables.preview(sel, queryOf(filter('depth', 'gt', '9')), ctx)).toEqual([])
@@ -123,6 +132,8 @@ test('tables: preview and R get the same rows under every kind of constraint', {
     [queryOf(filter('station', 'isAnyOf', 'a.b', ODD)), ['a.b', ODD]],
     [queryOf(filter('station', 'contains', '.')), ['a.b']],
     [queryOf(filter('depth', 'between', ' 5', '9'), filter('depth', 'lt', '9')), ['axb']],
+    [queryOf(filter('time', 'on', '2005-01-01')), ['axb']],
+    [queryOf(filter('time', 'after', '2005-01-01')), [ODD]],
   ] as const
   const codes = cases.map(([query], i) => [i, `${tables.buildCode(sel, query, 'x', ctx)}; I(x$station)`])
   const outcomes = await runReaders(Object.fromEntries(codes))

@@ -1,9 +1,17 @@
 import { rStr } from '@/core/r/code'
 import type { ApiProvider } from '../web/contract'
-import { type ConnectorFilter, type ConnectorQuery, completeFilters, defaultOpsFor, type FilterOp } from '../web/query'
+import {
+  type ConnectorFilter,
+  type ConnectorQuery,
+  completeFilters,
+  DEFAULT_QUERY,
+  defaultOpsFor,
+  type FilterOp,
+} from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
 import { datasetUrl, getTable, infoUrl, listDatasets, variablesOf } from './erddap-api'
 import { HttpError } from './http'
+import { timeSpan } from './narrowing'
 import { importScript } from './r-lines'
 import { columnValues } from './replies'
 
@@ -12,7 +20,12 @@ const COMPARISONS: Partial<Record<FilterOp, string>> = { lt: '<', lte: '<=', gt:
 const eStr = (text: string) => `"${text.replaceAll('"', '\\"')}"`
 const escapePattern = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
 
-function constraints({ field, kind, op, value, value2 = '', values }: ConnectorFilter): string[] {
+function constraints(filter: ConnectorFilter): string[] {
+  const { field, kind, op, value, value2 = '', values } = filter
+  if (kind === 'timestamp') {
+    const { start, end } = timeSpan({ ...DEFAULT_QUERY, filters: [filter] })
+    return [start && `${field}>=${start}`, end && `${field}<=${end}`].filter((part) => part !== undefined)
+  }
   const literal = (text: string) => (kind === 'numeric' ? text.trim() : eStr(text))
   if (op === 'isAnyOf') return [`${field}=~${eStr(`^(${values.map(escapePattern).join('|')})$`)}`]
   if (op === 'contains') return [`${field}=~${eStr(`.*${escapePattern(value)}.*`)}`]

@@ -15,8 +15,8 @@ export function numberText(value: string): string | undefined {
 
 export const sqlNum = (value: string): string => numberText(value) ?? sqlText(value)
 
-/** The day after "YYYY-MM-DD"; nothing when the text is no such date. */
-export function nextDay(day: string): string | undefined {
-  const next = new Date(Date.parse(`${day}T00:00:00Z`) + 86_400_000)
-  return /^\d{4}-\d\d-\d\d(?=T)/.exec(next.toJSON() ?? '')?.[0]
+/** The day so many days after "YYYY-MM-DD"; nothing when the text is no such date. */
+export function dayFrom(day: string, days: number): string | undefined {
+  const other = new Date(Date.parse(`${day}T00:00:00Z`) + days * 86_400_000)
+  return /^\d{4}-\d\d-\d\d(?=T)/.exec(other.toJSON() ?? '')?.[0]
 }

@@ -34,6 +34,21 @@ const collectionUrl = ({ collection }: LevelSelection, { baseUrl }: ProviderCont
 
 const itemsUrl = (collection: string, params: Params) => withParams(`${collection}/items`, { ...params, f: 'json' })
 
+/** The time filters that make the interval; it is about one time of the items. */
+const timeFields = (query: ConnectorQuery) => [
+  ...new Set(completeFilters(query).flatMap(({ kind, field }) => (kind === 'timestamp' ? [field] : []))),
+]
+
+/** The parameters that we set ourselves. */
+const OWN_PARAMETERS = ['limit', 'f']
+
+function filterIssue(query: ConnectorQuery): string | undefined {
+  const taken = equalities(query).find(({ field }) => OWN_PARAMETERS.includes(field))?.field
+  if (taken) return `This service can't filter by ${taken}. Remove the filter, and filter in R after the import.`
+  if (timeFields(query).length > 1) return 'This service filters by one date column only. Remove the filters on others.'
+  return itemsIssue(query)
+}
+
 function itemsParams(query: ConnectorQuery): Params {
   const values = Object.fromEntries(equalities(query).map(({ field, value }) => [field, value]))
   return { ...values, datetime: timeInterval(query), limit: query.limit }
@@ -61,7 +76,7 @@ export const ogcapiProvider: ApiProvider = {
     const isDescribed = fields.length > 0
     if (!isDescribed) {
       const [item] = objectsAt(await getJson(itemsUrl(collection, { limit: 1 }), SERVICE), 'features')
-      fields = fieldsOfItem(item, /^datetime$/)
+      fields = fieldsOfItem(item)
     }
     ignoresFilters.set(collection, !isDescribed && (await findsTheImpossible(collection, fields[0])))
     const counted = await getJson(itemsUrl(collection, { limit: 0 }), SERVICE).catch(() => null)
@@ -69,7 +84,7 @@ export const ogcapiProvider: ApiProvider = {
   },
 
   validateQuery(sel, query, ctx) {
-    if (!ignoresFilters.get(collectionUrl(sel, ctx)) || completeFilters(query).length === 0) return itemsIssue(query)
+    if (!ignoresFilters.get(collectionUrl(sel, ctx)) || completeFilters(query).length === 0) return filterIssue(query)
     return 'This server ignores filters and would send every feature. Remove them, and filter in R after the import.'
   },
 
@@ -78,10 +93,12 @@ export const ogcapiProvider: ApiProvider = {
   },
 
   buildCode(sel, query, varName, ctx) {
+    const [timeField] = timeFields(query)
     const call = readerCall(
       'tervik_read_ogcapi',
       `items_url = ${rStr(itemsUrl(collectionUrl(sel, ctx), itemsParams(query)))}`,
       `max_items = ${query.limit}L`,
+      timeField && timeField !== 'datetime' ? `time_field = ${rStr(timeField)}` : '',
     )
     return importScript({ packages: ['sf'], comments: [`OGC API – Features — ${ctx.baseUrl}`], varName, value: call })
   },

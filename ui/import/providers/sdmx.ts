@@ -47,8 +47,11 @@ function seriesUrl(flow: string, query: ConnectorQuery): string {
   return `${flow}/${places.some(Boolean) ? places.join('.') : 'all'}`
 }
 
+/** A day stands for the period that holds it, so "before" and "after" include theirs. */
+const periodSpan = (query: ConnectorQuery) => daySpan(query, 0)
+
 function periods(query: ConnectorQuery): Params {
-  const { first, last } = daySpan(query)
+  const { first, last } = periodSpan(query)
   return { startPeriod: first, endPeriod: last }
 }
 
@@ -75,7 +78,7 @@ export const sdmxProvider: ApiProvider = {
   builtinServers: BUILTIN_SERVERS.sdmx,
   cascade: [{ key: 'dataflow', label: 'Dataflow', placeholder: 'Select a dataflow' }],
   opsFor: (kind) => (kind === 'timestamp' ? defaultOpsFor(kind) : ['is', 'isAnyOf']),
-  validateQuery: (_sel, query) => emptySpanIssue(query),
+  validateQuery: (_sel, query) => emptySpanIssue(periodSpan(query)),
 
   async listLevel(_level, _sel, { baseUrl }) {
     const text = await fetchText(`${baseUrl}/dataflow/${agencyFor(baseUrl)}`, SERVICE)

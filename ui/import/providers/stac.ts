@@ -37,6 +37,8 @@ function searchBody({ collection }: LevelSelection, query: ConnectorQuery, limit
   })
 }
 
+const withoutTime = (type: string) => (type === 'timestamp' ? 'string' : type)
+
 function search({ baseUrl }: ProviderContext, body: string): Promise<unknown> {
   const headers = { 'Content-Type': 'application/json', Accept: 'application/json' }
   return fetchJson(`${baseUrl}/search`, 'STAC search', { method: 'POST', headers, body })
@@ -65,8 +67,10 @@ export const stacProvider: ApiProvider = {
     const described = await queryables(`${ctx.baseUrl}/collections/${sel.collection}/queryables`, 'STAC API')
     const sample = await search(ctx, searchBody(sel, DEFAULT_QUERY, 1)).catch(() => null)
     const [item] = objectsAt(sample, 'features')
+    const fields = described.length > 0 ? described : fieldsOfItem(item)
     return {
-      fields: described.length > 0 ? described : fieldsOfItem(item, /date/),
+      // A search's interval is about the time of acquisition; any other time can only be given as it is written.
+      fields: fields.map((field) => (field.id === 'datetime' ? field : { ...field, type: withoutTime(field.type) })),
       total: numberAt(sample, 'numberMatched'),
       spatial: true,
       queryable: true,

@@ -1,6 +1,6 @@
 /** Filters as a where clause: what each operator means is said once, how it is spelled by a dialect. */
 import { type ConnectorFilter, type ConnectorQuery, completeFilters, type FieldKind, type FilterOp } from '../web/query'
-import { nextDay, sqlIdent, sqlNum, sqlText } from './literals'
+import { dayFrom, sqlIdent, sqlNum, sqlText } from './literals'
 
 export type Comparison = '=' | '<' | '<=' | '>' | '>='
 
@@ -23,7 +23,7 @@ const compares =
 
 /** A date means its whole day, in a column with times too. */
 function pastDay(d: Dialect, field: string, day: string, side: 'until' | 'after'): string {
-  const next = nextDay(day)
+  const next = dayFrom(day, 1)
   if (next) return d.compare(field, side === 'until' ? '<' : '>=', d.literal(next, 'timestamp'))
   return d.compare(field, side === 'until' ? '<=' : '>', d.literal(day, 'timestamp'))
 }

@@ -48,7 +48,8 @@ export function FilterRow({ filter, fields, opsFor, valuesOf, onChange, onRemove
         ))}
       </Select>
       <ValueEditor
-        key={field}
+        // Another operator begins with an empty box, also after something unreadable.
+        key={`${op} ${field}`}
         filter={filter}
         distinct={lookUp && { loading: values === null, values: values ?? [] }}
         onChange={(change) => onChange({ ...filter, ...change })}

@@ -1,7 +1,7 @@
 import { X } from 'lucide-react'
-import { type ComponentProps, useState } from 'react'
+import { type ComponentProps, type SyntheticEvent, useState } from 'react'
 import { Input } from '@/core/components/fields'
-import { type ConnectorFilter, type FieldKind, isRangeOp } from './query'
+import { type ConnectorFilter, type FieldKind, isRangeOp, UNREADABLE } from './query'
 import { SearchableSelect } from './SearchableSelect'
 
 /** A column's values. Where none came, whatever the reason, the user types them. */
@@ -37,15 +37,22 @@ export function ValueEditor({ filter, distinct, onChange }: ValueEditorProps) {
     )
   }
 
-  const box = (key: 'value' | 'value2', placeholder: string) => (
-    <Input
-      type={INPUT_TYPES[filter.kind]}
-      aria-label={placeholder}
-      placeholder={placeholder}
-      value={filter[key] ?? ''}
-      onChange={({ target }) => onChange({ [key]: target.value })}
-    />
-  )
+  const box = (key: 'value' | 'value2', placeholder: string) => {
+    const read = ({ currentTarget: { validity, value } }: SyntheticEvent<HTMLInputElement>) =>
+      onChange({ [key]: validity.badInput ? UNREADABLE : value })
+    return (
+      <Input
+        type={INPUT_TYPES[filter.kind]}
+        aria-label={placeholder}
+        placeholder={placeholder}
+        // What the box can't read must stay in it.
+        value={filter[key]?.replace(UNREADABLE, '') ?? ''}
+        onChange={read}
+        // Half a date changes no value, and so tells nobody.
+        onBlur={read}
+      />
+    )
+  }
   if (!isRangeOp(filter.op)) return box('value', filter.op === 'contains' ? 'Contains…' : 'Value')
   return (
     <div className="flex items-center gap-2 text-muted">
@@ -57,6 +64,10 @@ export function ValueEditor({ filter, distinct, onChange }: ValueEditorProps) {
 function ValueChips({ filter: { values }, distinct, onChange }: ValueEditorProps) {
   const [typed, setTyped] = useState('')
   const add = (value: string) => value !== '' && !values.includes(value) && onChange({ values: [...values, value] })
+  function take() {
+    add(typed.trim())
+    setTyped('')
+  }
   return (
     <div className="flex min-w-0 flex-col gap-1">
       {values.length > 0 && (
@@ -90,11 +101,11 @@ function ValueChips({ filter: { values }, distinct, onChange }: ValueEditorProps
           placeholder="Type a value, press Enter"
           value={typed}
           onChange={({ target }) => setTyped(target.value)}
+          onBlur={take}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
             event.preventDefault()
-            add(typed.trim())
-            setTyped('')
+            take()
           }}
         />
       )}

@@ -12,7 +12,7 @@ import {
   type ResourceMetadata,
 } from './contract'
 import { DEFAULT_IMAGE_CHOICE, downloadOptions, type ImageChoice } from './image-export'
-import { type ConnectorQuery, DEFAULT_QUERY } from './query'
+import { type ConnectorQuery, DEFAULT_QUERY, unsentIssue } from './query'
 
 export type ImportForm = {
   query: ConnectorQuery
@@ -49,8 +49,10 @@ const isRasterMode = ({ mode, metadata, assetKey }: ImportPlan) =>
 
 export const yieldsRaster = (plan: ImportPlan): boolean => isRasterMode(plan) || plan.metadata.rasterResult === true
 
-export const queryIssue = ({ provider, sel, query, ctx, metadata }: ImportPlan): string | undefined =>
-  metadata.queryable ? provider.validateQuery?.(sel, query, ctx) : undefined
+type Asked = Pick<ImportPlan, 'provider' | 'sel' | 'query' | 'ctx'>
+
+export const queryIssue = ({ provider, sel, query, ctx }: Asked): string | undefined =>
+  unsentIssue(query) ?? provider.validateQuery?.(sel, query, ctx)
 
 function queryCode(plan: ImportPlan, query: ConnectorQuery, opts?: BuildOptions): ImportCode {
   const { provider, sel, ctx } = plan
@@ -77,7 +79,7 @@ export function amountCode(plan: ImportPlan, probe: CapacityProbe, limit: number
 }
 
 export const canLoad = (plan: ImportPlan, code: ImportCode): boolean =>
-  plan.varName.trim() !== '' && !loadsNothing(code.run) && !queryIssue(plan)
+  plan.varName.trim() !== '' && !loadsNothing(code.run) && !(plan.metadata.queryable && queryIssue(plan))
 
 export function isLarge(plan: ImportPlan): boolean {
   const { queryable, total = Infinity } = plan.metadata

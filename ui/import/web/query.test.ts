@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { filter, queryOf } from '../../../tests/support/queries'
 import { newFilter, pointFields, withField, withPoint } from './filter-edits'
-import { defaultOpsFor, fieldKind } from './query'
+import { defaultOpsFor, fieldKind, UNREADABLE, unsentIssue } from './query'
 
 test.each([
   ['timestamp', ['esriFieldTypeDate', 'floating_timestamp', 'dateTime', 'time']],
@@ -36,4 +36,14 @@ test('a point needs two numeric fields, and setting it again changes the same tw
     { id: range.id, op: 'eq', value: '0', value2: '' },
     { field: 'Latitude', op: 'eq', value: '45.12346' },
   ])
+})
+
+test.each([
+  [filter('n', 'eq', UNREADABLE), 'The filter on n holds no number.'],
+  [filter('d', 'on', UNREADABLE), 'The filter on d holds no date.'],
+  [filter('n', 'between', '1', ''), 'The filter on n lacks one of its two values.'],
+  [filter('n', 'between', '', ''), undefined],
+  [filter('n', 'eq', ''), undefined],
+])('a value that would not be sent is an issue: %#', (given, issue) => {
+  expect(unsentIssue(queryOf(given))).toBe(issue)
 })

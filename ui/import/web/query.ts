@@ -73,6 +73,9 @@ export function fieldKind(type = ''): FieldKind {
 
 export const isRangeOp = (op: FilterOp): boolean => op === 'between' || op === 'dateBetween'
 
+/** Stands for what a number or date box shows without being able to read it. Nobody can type it. */
+export const UNREADABLE = '\0'
+
 function isCompleteFilter({ op, value, value2 = '', values }: ConnectorFilter): boolean {
   if (op === 'isAnyOf') return values.length > 0
   return value.trim() !== '' && (!isRangeOp(op) || value2.trim() !== '')
@@ -80,3 +83,14 @@ function isCompleteFilter({ op, value, value2 = '', values }: ConnectorFilter): 
 
 /** The filters that count; the others stay in the form without effect. */
 export const completeFilters = (query: ConnectorQuery): ConnectorFilter[] => query.filters.filter(isCompleteFilter)
+
+/** A filter that has a value and would yet not be obeyed. */
+export function unsentIssue({ filters }: ConnectorQuery): string | undefined {
+  for (const { field, kind, op, value, value2 = '' } of filters) {
+    const typed = isRangeOp(op) ? [value, value2] : [value]
+    if (typed.includes(UNREADABLE)) return `The filter on ${field} holds no ${kind === 'numeric' ? 'number' : 'date'}.`
+    const given = typed.filter((text) => text.trim() !== '')
+    if (given.length === 1 && isRangeOp(op)) return `The filter on ${field} lacks one of its two values.`
+  }
+  return undefined
+}

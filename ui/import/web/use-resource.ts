@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { toRVarName } from '../var-name'
 import type { ApiProvider, LevelSelection, PreviewRow, ProviderContext, ResourceMetadata } from './contract'
-import { BLANK_FORM, type ImportForm } from './import-plan'
+import { BLANK_FORM, type ImportForm, queryIssue } from './import-plan'
 import { type ConnectorQuery, DEFAULT_QUERY } from './query'
 import { useRequest } from './use-request'
 
@@ -16,7 +16,7 @@ export function useResource(provider: ApiProvider, ctx: ProviderContext) {
   const change = (changes: Partial<ImportForm>) => setForm((form) => ({ ...form, ...changes }))
 
   function runPreview(sel: LevelSelection, query: ConnectorQuery) {
-    const isRefused = provider.validateQuery?.(sel, query, ctx) !== undefined
+    const isRefused = queryIssue({ provider, sel, query, ctx }) !== undefined
     void preview.run(async () => (isRefused ? [] : provider.preview(sel, { ...query, limit: PREVIEW_LIMIT }, ctx)))
   }
 

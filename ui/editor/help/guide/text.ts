@@ -343,6 +343,7 @@ and a resolution.
 4. Name the variable and press **Load**. A table opens in a tab, a raster on the map.
 
 A row must match all filters, except that SDMX adds up the codes of one dimension, and a date stands for its whole day.
+Some servers ignore a filter; the import from an **OGC API** or **STAC** server then stops and names it.
 The **Row limit** is the most rows that are imported;
 for SDMX it counts the latest observations of each series, and Macrostrat always sends all it finds. When a server stops
 short of the limit although more rows may match, the console warns you.
