@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { chosenRscript } from '../scripts/user-data.mjs'
 import { BRIDGE } from './bridge/contract'
 import { registerHandlers, sendEvent } from './bridge/shell-side'
 import { errorMessage } from './error-message'
@@ -7,7 +8,6 @@ import { createHandlers } from './handlers'
 import { createWindow, forceRepaint } from './main-window'
 import type { DesktopPlatform, PlatformWindow } from './platform/platform'
 import type { RBridge } from './r-bridge'
-import { readRConfig } from './r-config'
 import { runningWritesEnded } from './replace-file'
 import { registerStreamProxy } from './stream-proxy'
 
@@ -41,7 +41,7 @@ export class Application {
     registerStreamProxy(platform)
     this.#watchForQuit()
 
-    const { rscriptPath } = await readRConfig(platform.userDataFolder)
+    const rscriptPath = chosenRscript(platform.userDataFolder)
     if (rscriptPath) {
       rBridge.setPath(rscriptPath)
       console.log('[Main] Using saved R path:', rscriptPath)

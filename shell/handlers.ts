@@ -1,3 +1,4 @@
+import { chosenRscript } from '../scripts/user-data.mjs'
 import type { BridgeHandlers } from './bridge/contract'
 import { pack, tempEnvPath, unpack } from './bundle'
 import { browseRscript, dialogHandlers } from './dialogs'
@@ -6,16 +7,16 @@ import { listDirectory, scanTvik } from './folders'
 import type { DesktopPlatform, PowerBlocker } from './platform/platform'
 import { Popouts } from './popouts'
 import type { RBridge } from './r-bridge'
-import { readRConfig, writeRConfig } from './r-config'
+import { writeRConfig } from './r-config'
 import { detectRInstallations } from './r-installations'
 
 function rHandlers(platform: DesktopPlatform, rBridge: RBridge): BridgeHandlers['r'] {
-  const getConfiguredPath = async () => (await readRConfig(platform.userDataFolder)).rscriptPath
+  const getConfiguredPath = () => chosenRscript(platform.userDataFolder)
   return {
     getPort: () => rBridge.startEnded().then(() => rBridge.port),
     isReady: () => rBridge.isReady,
     getToken: () => rBridge.startEnded().then(() => rBridge.sessionToken),
-    detectInstallations: async () => detectRInstallations(await getConfiguredPath()),
+    detectInstallations: () => detectRInstallations(getConfiguredPath()),
     getConfiguredPath,
     async setAndRestartR(path) {
       await writeRConfig(platform.userDataFolder, path)

@@ -190,10 +190,9 @@
 }
 
 # Decoded columns, the key among them, as the data frame that was saved.
-.tvik_restore_frame <- function(columns, meta, shape) {
+.tvik_restore_frame <- function(columns, meta, shape, by_row = .tvik_shape_by_row(shape)) {
   keys <- columns[[meta$pk_column]]
   columns[[meta$pk_column]] <- NULL
-  by_row <- .tvik_shape_by_row(shape)
   for (name in intersect(names(by_row$kept), names(columns))) {
     columns[[name]] <- .tvik_slice_column(by_row$kept[[name]], keys)
   }

@@ -204,12 +204,13 @@
   columns <- append(columns, stats::setNames(list(geometry), name), after = before)
 
   # Whether a second geometry column has a relation depends on the version of sf that made the layer.
-  others <- Filter(function(x) inherits(x, "sfc"), .tvik_shape_by_row(shape)$kept)
+  by_row <- .tvik_shape_by_row(shape)
+  others <- Filter(function(x) inherits(x, "sfc"), by_row$kept)
   unrelated <- setdiff(names(others), names(shape$frame$agr))
   attributes <- setdiff(names(columns), c(name, meta$pk_column, unrelated))
   relations <- stats::setNames((shape$frame$agr %||% sf::NA_agr_)[attributes], attributes)
   shape$frame[c("sf_column", "agr", "class")] <- list(name, relations, shape$frame$class %||% c("sf", "data.frame"))
-  .tvik_restore_frame(columns, meta, shape)
+  .tvik_restore_frame(columns, meta, shape, by_row)
 }
 
 .tvik_materialize_sf <- function(meta, bbox = NULL, where = NULL, as_geos = meta$kind == "geos") {

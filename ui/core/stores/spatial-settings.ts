@@ -21,10 +21,7 @@ type SpatialSettingsStore = {
   /** The CRS of geometry columns made in the data dialogs. */
   defaultCrs: string
 
-  setInitialExtentMode(mode: ExtentMode): void
-  setUserExtent(extent: Extent): void
   setSnapSettings(settings: SnapSettings): void
-  setShowAttributePopup(on: boolean): void
   setCalcCrs(crs: string): void
   setDefaultCrs(crs: string): void
 }
@@ -37,10 +34,7 @@ export const useSpatialSettingsStore = create<SpatialSettingsStore>((set) => ({
   calcCrs: 'auto',
   defaultCrs: '4326',
 
-  setInitialExtentMode: (initialExtentMode) => set({ initialExtentMode }),
-  setUserExtent: (userExtent) => set({ userExtent }),
   setSnapSettings: (snapSettings) => set({ snapSettings }),
-  setShowAttributePopup: (showAttributePopup) => set({ showAttributePopup }),
   setCalcCrs: (calcCrs) => set({ calcCrs }),
   setDefaultCrs: (defaultCrs) => set({ defaultCrs }),
 }))

@@ -32,7 +32,6 @@ type SelectionState = {
   toggleSelectTool(): void
   setSelectToolActive(on: boolean): void
   setPending(pending: PendingPicks | null): void
-  setPendingChecked(position: number, value: boolean): void
   setPendingCheckedMany(positions: readonly number[], value: boolean): void
   applyPicks(picks: readonly LayerPick[], merge: boolean, visible: readonly LayerEntry[]): void
 }
@@ -85,7 +84,6 @@ export const useSelectionStore = create<SelectionState>((set, get) => ({
   toggleSelectTool: () => get().setSelectToolActive(!get().isSelectActive),
   setSelectToolActive: (on) => set({ isSelectActive: on, pending: on ? get().pending : null }),
   setPending: (pending) => set({ pending }),
-  setPendingChecked: (position, value) => get().setPendingCheckedMany([position], value),
   setPendingCheckedMany(positions, value) {
     const { pending } = get()
     if (!pending) return

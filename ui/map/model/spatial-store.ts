@@ -68,8 +68,6 @@ type ViewActions = {
   setAddFeaturesDialogOpen(open: boolean): void
   setAvailableObjects(objects: SpatialObjectInfo[]): void
   setSelectedLayerId(id: string | null): void
-  setViewState(viewState: ViewState): void
-  setViewBbox(bbox: Bbox): void
   requestFitBounds(): void
   fitMapToBbox(bbox: Bbox): void
   setShowLegend(show: boolean): void
@@ -146,8 +144,6 @@ const viewActions: ViewActions = {
   setAddFeaturesDialogOpen: (addFeaturesDialogOpen) => set({ addFeaturesDialogOpen }),
   setAvailableObjects: (availableObjects) => set({ availableObjects }),
   setSelectedLayerId: (selectedLayerId) => set({ selectedLayerId }),
-  setViewState: (viewState) => set({ viewState }),
-  setViewBbox: (viewBbox) => set({ viewBbox }),
   requestFitBounds: () => set({ fitBoundsSignal: get().fitBoundsSignal + 1 }),
   fitMapToBbox: (fitTarget) => set({ fitTarget, fitTargetSignal: get().fitTargetSignal + 1 }),
   setShowLegend: (showLegend) => set({ showLegend }),
