@@ -49,6 +49,7 @@ export const RASTER_CASES: Case[] = [
   ['raster-set-nodata', { ...g, value: '6' }, cells('1:5, NA, 7:16')],
   ['raster-rescale', { ...g, maxv: '150' }, cells('0:15 * 10')],
   ['raster-rescale', { ...g, minv: '-1', maxv: '1' }, cells('seq(-1, 1, length.out = 16)')],
+  ['raster-rescale', { ...g, minv: '1', maxv: '5' }, cells('seq(1, 5, length.out = 16)')],
   ['raster-fill-na', { r: 'holed', w: '3' }, cells('1:16')],
 
   ['raster-subset-bands', { r: 'bands', bands: '3, 1' }, cells('1:16 * 5, 1:16')],

@@ -270,10 +270,8 @@ export const processingOps = yielding('raster', [
     fields: [R_FIELD, number('minv', 'New Minimum', '0'), number('maxv', 'New Maximum', '255'), output('_scaled', 'r')],
     expression(v, meta) {
       const [low, high] = [num(v.minv, 0), num(v.maxv, 255)]
-      if (!low.startsWith('-')) return `terra::stretch(${rr(v, meta)}, minv = ${low}, maxv = ${high})`
-      // terra stretches to nothing below zero.
-      const depth = low.slice(1)
-      return `terra::stretch(${rr(v, meta)}, minv = 0, maxv = 1) * (${high} + ${depth}) - ${depth}`
+      // Given another minimum than zero, terra stretches wrongly.
+      return `terra::stretch(${rr(v, meta)}, minv = 0, maxv = 1) * (${high} - ${low}) + ${low}`
     },
   },
   {
