@@ -68,6 +68,16 @@ A <- g
 B <- g * 3
 xyz <- data.frame(x = c(1, 2, 1, 2), y = c(2, 2, 1, 1), z = 5:8)
 
+logo <- terra::rast(system.file("ex/logo.tif", package = "terra"))
+codes <- grid4(c(36061000100, 2^53 - 1, -1.5, NA, 1:12))
+bytes <- grid4(c(0, 255, NA, 3:15))
+classes <- grid4(c(1:3, NA, rep(1, 12)))
+levels(classes) <- data.frame(id = 1:3, kind = c("wood", "field", "lake"), owner = c("p", "q", "r"))
+terra::activeCat(classes) <- 2
+terra::coltab(classes) <- data.frame(value = 1:3, col = c("red", "green", "blue"))
+labels_of <- function(r) lapply(as.data.frame(r, na.rm = FALSE), as.character)
+colours_of <- function(r) unname(as.matrix(terra::coltab(r)[[1]]))[match(1:3, terra::coltab(r)[[1]][[1]]), ]
+
 twice <- data.frame(k = c("a", "b", "a"), n = c(1, 2, 1))
 con <- DBI::dbConnect(duckdb::duckdb())
 lazy <- dplyr::copy_to(con, long, "long")

@@ -5,6 +5,7 @@ const g = { r: 'g' }
 const cells = (list: string) => `near(cells(out), c(${list}))`
 const kept = (list: string) => `near(stats::na.omit(cells(out)), c(${list}))`
 const cell = (index: number, value: string) => `near(cells(out)[${index}], ${value})`
+const FILE = 'cells(terra::rast("output.tif"))'
 const ANOTHER_CRS = /reproject it first/
 
 export const RASTER_CASES: Case[] = [
@@ -109,4 +110,14 @@ export const RASTER_CASES: Case[] = [
   ['raster-freq', { r: 'slope' }, 'near(out$value, 0:3 * 100) && all(out$count == 4)'],
   ['raster-write', { ...g, path: 'a "grid".tif' }, `near(cells(terra::rast('a "grid".tif')), 1:16)`],
   ['raster-write', { ...g, format: 'cog' }, 'any(grepl("LAYOUT=COG", terra::describe("output.tif")))'],
+  ...['gtiff', 'cog'].flatMap((format): Case[] => [
+    ...['logo', 'codes', 'bytes', 'elev'].map(
+      (r): Case => ['raster-write', { r, format }, `near(${FILE}, cells(${r}), 0)`],
+    ),
+    [
+      'raster-write',
+      { r: 'classes', format },
+      'identical(labels_of(terra::rast("output.tif")), labels_of(classes)) && identical(colours_of(out), colours_of(classes))',
+    ],
+  ]),
 ]

@@ -55,12 +55,7 @@ export const conversionOps: readonly ToolOperation[] = [
       select('format', 'Format', { gtiff: 'GeoTIFF (DEFLATE)', cog: 'Cloud-Optimized GeoTIFF' }),
       output('_written', 'r'),
     ],
-    expression(v, meta) {
-      const format =
-        v.format === 'cog'
-          ? 'filetype = "COG", gdal = c("COMPRESS=DEFLATE")'
-          : 'gdal = c("COMPRESS=DEFLATE", "TILED=YES")'
-      return call('terra::writeRaster', rr(v, meta), rStr(v.path || 'output.tif'), 'overwrite = TRUE', format)
-    },
+    expression: (v, meta) =>
+      call('tervik_write_raster', rr(v, meta), rStr(v.path || 'output.tif'), v.format === 'cog' && 'filetype = "COG"'),
   },
 ]
