@@ -1,20 +1,23 @@
-import { type Column, type ColumnType, isFactorColumn, isGeomColumn, isSfColumn } from '../column-types'
+import { type Column, type ColumnType, isGeomColumn, isNumberColumn, isSfColumn } from '../column-types'
+import { call } from './calls'
+import { rStr } from './code'
 
-// as.Date() alone reads "25/12/2021" as a day of the year 25.
-const asDated = (type: 'Date' | 'POSIXct') => String.raw`(function(x) {
-  odd <- if (is.character(x) || is.factor(x)) grep("^\\s*([0-9]{4}[-/]|$)", x[!is.na(x)], value = TRUE, invert = TRUE)
-  if (length(odd) > 0) stop('"', odd[1], '" is not a date with a four-digit year first, like 2021-12-25', call. = FALSE)
-  as.${type}(x)
-})`
+type Target = ColumnType | 'POSIXct'
+
+/** Whether R's own `as.…` keeps every value. It writes 100000 as "1e+05", and reads few texts. */
+function keepsValues(from: string, to: Target): boolean {
+  if (to === 'character' || to === 'factor') return !isNumberColumn(from) && from !== 'unknown'
+  return from === 'logical' || from === 'integer' || (isNumberColumn(from) && to !== 'integer')
+}
 
 /**
- * One expression that gives `column` (R code) another type. It needs nothing of our server and assigns nothing, so it
- * also stands inside `mutate`. Throws where a geometry would become a number or the like: R answers that with NAs.
+ * One expression that gives `column` (R code) another type. It assigns nothing, so it also stands inside `mutate`.
+ * Throws where a geometry would become a number or the like: R answers that with NAs.
  */
 export function conversion(
   column: string,
   { type: from, storage }: Pick<Column, 'type' | 'storage'>,
-  to: ColumnType | 'POSIXct',
+  to: Target,
 ): string {
   if (storage === 'nested') throw new Error(`Cannot convert ${column} to ${to}: it has columns of its own`)
   if (isGeomColumn(from)) {
@@ -23,10 +26,6 @@ export function conversion(
     if (to === 'factor') return `as.factor(${text})`
     throw new Error(`Cannot convert a geometry column to ${to}`)
   }
-  // Of a time, R would take the day in UTC, not the one that is shown.
-  if (to === 'Date' && from === 'POSIXct') return `as.Date(format(${column}, "%Y-%m-%d"))`
-  if (to === 'Date' || to === 'POSIXct') return `${asDated(to)}(${column})`
-  // A factor converts to the numbers of its levels, not to the numbers it shows.
-  const throughText = isFactorColumn(from) && (to === 'numeric' || to === 'integer')
-  return `as.${to}(${throughText ? `as.character(${column})` : column})`
+  if (keepsValues(from, to)) return `as.${to}(${column})`
+  return call('tervik_convert', column, rStr(to))
 }

@@ -1,4 +1,5 @@
 /** The generated code, judged by R itself: every case builds an object, runs the code and looks at the result. */
+import { fileURLToPath } from 'node:url'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { rStr } from '@/core/r/code'
 import { runR } from '../../../tests/support/r'
@@ -7,6 +8,8 @@ import { matrixCellCode, tableCellCode, vectorCellCode } from './cell-code'
 import { changeTypeCode, deleteColumnCode, renameColumnCode, reorderColumnsCode } from './column-code'
 import { appendRowCode, deleteRowCode, deleteRowsCode, moveRowCode } from './row-code'
 import type { TableShape } from './table-shape'
+
+const FUNCTIONS = fileURLToPath(new URL('../../../r/functions.R', import.meta.url))
 
 /** `make` is the R value of `x`; `columns` reads "name:type" or "name:type:storage". */
 function table(make: string, classes: string, columns: string, more: Partial<TableShape> = {}) {
@@ -148,7 +151,14 @@ const forNewGeometryRows = [
 const forDateTexts = ['character', 'factor'].flatMap((type): Case[] => {
   const texts = (values: string) => table(`data.frame(d = as.${type}(c(${values})))`, '', `d:${type}`)
   const [good, bad] = [texts('"", NA, "2021-12-25"'), texts('"2021/12/24", "25/12/2021"')]
+  const amounts = texts('"7", "1,200"')
   return [
+    [
+      `${type} with a number that R can't read stays`,
+      amounts,
+      `said <- try(${changeTypeCode(amounts, 0, 'numeric')}, silent = TRUE)`,
+      'grepl("1,200.*as.numeric.x.d.", said[1]) && identical(x, was)',
+    ],
     [`${type} to date`, good, changeTypeCode(good, 0, 'Date'), 'identical(x$d, as.Date(c(NA, NA, "2021-12-25")))'],
     [
       `${type} with the day first is no date`,
@@ -269,6 +279,7 @@ const CASES: Case[] = [
 ]
 
 const JUDGE = `
+source(${rStr(FUNCTIONS)}, chdir = TRUE)
 judge <- function(make, code, check) {
   run <- function(text) eval(parse(text = text), globalenv())
   verdict <- tryCatch({

@@ -54,10 +54,15 @@ export function buildLoadCode({ varName, filePath, format, options, columns, new
   const isReadAsText = ({ type, originalType }: LoadColumn) =>
     FORMATS[format].kind === 'tabular' && originalType !== 'character' && MADE_FROM_TEXT.includes(type)
   const textColumns = cast.filter(isReadAsText).map(({ name }) => name)
-  const converted = (each: LoadColumn) =>
-    isReadAsText(each) && each.type === 'factor'
-      ? factorInValueOrder(column(each.name))
-      : conversion(column(each.name), { type: each.originalType }, each.type)
+  const converted = (each: LoadColumn) => {
+    const text = column(each.name)
+    if (isReadAsText(each) && each.type === 'factor') return factorInValueOrder(text)
+    // The file remains, so an "n/a" among the numbers may become NA.
+    const isLenient = ['character', 'factor'].includes(each.originalType) && !MADE_FROM_TEXT.includes(each.type)
+    return isLenient
+      ? `as.${each.type}(as.character(${text}))`
+      : conversion(text, { type: each.originalType }, each.type)
+  }
 
   return [
     `${x} <- ${FORMATS[format].read(rStr(filePath.replaceAll('\\', '/')), options, textColumns)}`,

@@ -68,6 +68,17 @@ A <- g
 B <- g * 3
 xyz <- data.frame(x = c(1, 2, 1, 2), y = c(2, 2, 1, 1), z = 5:8)
 
+counts <- data.frame(id = 1:3, pop = c(5e7, 2e8, 60.5), there = c(TRUE, FALSE, NA), text = c("9", "100", "25"))
+counts$km <- units::set_units(c(5, 7.5, 9), km)
+counts$wait <- as.difftime(c(5, 7.5, 9), units = "mins")
+counts$big <- bit64::as.integer64(c("9007199254740993", "9007199254740992", NA))
+spots_km <- sf::st_sf(km = units::set_units(c(5, 7.5, 9), km), geometry = sf::st_geometry(spots))
+written <- data.frame(
+  id = 1:3, at = c("2021-03-27T14:30:00.5Z", "2021-03-27 16:30+02:00", "2021-03-27"), day = c("2020/01/02", "2021-12-25", "NA"),
+  mixed = c("2021-03-27 14:30", "", "2021-03-27"), sum = c("1e5", "1,200", ""), n = c(" 12 ", NA, "+7"), whole = c(1e5, 250000, 3e9)
+)
+people_selected <- people[4:1, ]
+
 logo <- terra::rast(system.file("ex/logo.tif", package = "terra"))
 codes <- grid4(c(36061000100, 2^53 - 1, -1.5, NA, 1:12))
 bytes <- grid4(c(0, 255, NA, 3:15))

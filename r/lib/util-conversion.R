@@ -1,0 +1,99 @@
+# Another type for a column, with no value lost. R alone blanks the texts that it can't read, takes "25/12/2021" for a day
+# of the year 25, stops reading a time at its T, and turns a factor into the numbers of its levels.
+
+# For generated code, also inside mutate(). `type` is the class wanted.
+tervik_convert <- function(x, type) {
+  column <- paste(deparse(substitute(x), backtick = TRUE), collapse = "")
+  if (class(x)[1L] == type) return(x)
+  if (inherits(x, "integer64")) loadNamespace("bit64")
+  as_type <- match.fun(paste0("as.", type))
+  if (type == "character") return(.in_full(as_type(x)))
+  if (type == "factor") return(`levels<-`(as_type(x), .in_full(levels(as_type(x)))))
+  # Of a time, as.Date() would take the day in UTC, and not the one that is shown.
+  if (type == "Date" && inherits(x, "POSIXt")) return(as.Date(as.POSIXlt(x)))
+
+  if (typeof(x) == "character" || inherits(x, c("factor", "integer64", if (type == "POSIXct") "Date"))) {
+    x <- trimws(as.character(x))
+    x[x %in% c("", "NA", "NaN")] <- NA
+    as_type <- function(texts) {
+      known <- unique(texts)
+      .TEXT_READERS[[type]](known)[match(texts, known)]
+    }
+  }
+  converted <- suppressWarnings(as_type(x))
+  lost <- x[is.na(converted) & !is.na(x)]
+  if (length(lost) == 0L) return(converted)
+  format <- switch(type, Date = ', format = "%d/%m/%Y"', POSIXct = ', format = "%d/%m/%Y %H:%M"')
+  stop(
+    '"', lost[1L], '" is not ', .READABLE[[type]], ". Replace it first, or use a formula like as.", type, "(", column, format,
+    "), which blanks what it can't read.", call. = FALSE
+  )
+}
+
+.READABLE <- list(
+  numeric = "a number that R can hold",
+  integer = "a whole number from -2147483647 to 2147483647",
+  logical = "TRUE or FALSE",
+  Date = "a date with its four-digit year first, like 2021-12-25",
+  POSIXct = "a time with its four-digit year first, like 2021-12-25 14:30, and with a zone where others have one"
+)
+
+# R shortens 100000 to "1e+05".
+.in_full <- function(numbers) {
+  short <- grep("^-?[0-9.]+e\\+(0[0-9]|1[0-4])$", numbers)
+  numbers[short] <- sprintf("%.0f", as.numeric(numbers[short]))
+  numbers
+}
+
+# Each takes trimmed texts, and gives NA for those that it can't read.
+.TEXT_READERS <- list(
+  numeric = function(text) {
+    numbers <- as.numeric(text)
+    long <- which(abs(numbers) >= 2^53 & grepl("^[-+]?[0-9]+$", text))
+    numbers[long[sprintf("%.0f", numbers[long]) != sub("^(-?)\\+?0*", "\\1", text[long])]] <- NA
+    numbers
+  },
+  integer = function(text) {
+    numbers <- as.numeric(text)
+    as.integer(replace(numbers, which(numbers != round(numbers)), NA))
+  },
+  logical = as.logical,
+  Date = function(text) {
+    piece <- .moment_pieces(text)
+    as.Date(ISOdate(piece(1L), piece(2L), piece(3L)))
+  },
+  POSIXct = function(text) {
+    piece <- .moment_pieces(text)
+    seconds <- sub(",", ".", piece(6L, "0"), fixed = TRUE)
+    shown_in <- function(zone) {
+      ISOdatetime(piece(1L), piece(2L), piece(3L), piece(4L, "0"), piece(5L, "0"), seconds, tz = zone)
+    }
+    in_utc <- shown_in("UTC")
+    has_zone <- nzchar(piece(7L)) | nzchar(piece(8L))
+    if (any(has_zone)) {
+      hours <- piece(8L, "+00")
+      ahead <- 3600 * as.numeric(hours) + 60 * as.numeric(paste0(substr(hours, 1L, 1L), piece(9L, "0")))
+      return(replace(in_utc, !has_zone & nzchar(piece(4L)), NA) - ahead)
+    }
+    # A column with a time that the clocks here skipped in spring is not in their time. R would move that time.
+    here <- shown_in("")
+    if (any(as.POSIXlt(here)$hour != as.POSIXlt(in_utc)$hour, na.rm = TRUE)) in_utc else here
+  }
+)
+
+# Year, month, day, hour, minute, second, and the zone as a name or as hours and minutes.
+.MOMENT <- paste0(
+  "^(\\d{4})[-/](\\d\\d?)[-/](\\d\\d?)",
+  "(?:[T ]+(\\d\\d?):(\\d\\d)(?::(\\d\\d(?:[.,]\\d+)?))?\\s*(?:(Z|UTC|GMT)|([-+]\\d\\d):?(\\d\\d)?)?)?$"
+)
+
+# Gives each text's piece by its number. A text of another form has none.
+.moment_pieces <- function(text) {
+  found <- regexpr(.MOMENT, text, perl = TRUE)
+  start <- attr(found, "capture.start")
+  end <- start + attr(found, "capture.length") - 1L
+  function(i, missing = "") {
+    pieces <- substr(text, start[, i], end[, i])
+    replace(pieces, pieces %in% c("", NA), missing)
+  }
+}
