@@ -24,7 +24,7 @@ beforeAll(async () => {
     unnamed <- list(0, data.frame(a = 1:2))
     e <- new.env()
     e[["my data"]] <- \`my data\` <- data.frame(a = 1:2)
-    sorted <- data.frame(s = c("c", "a", "b"), n = 1:3)
+    shuffled <- sorted <- data.frame(s = c("c", "a", "b"), n = 1:3)
     stamps <- data.frame(t = .POSIXct(c(1, 2.25), "UTC"), n = 0)
     wide <- as.data.frame(matrix(0, 3, 300))
     notes <- data.frame(text = c("one\\r\\ntwo", "NA"))
@@ -37,7 +37,7 @@ beforeAll(async () => {
   await openInViewer(
     app,
     'long',
-    ...['huge', 'df', 'tb', 'dt', 'counts', 'few', 'sorted', 'stamps', 'wide', 'notes', 'm', 'v', 'pts'],
+    ...['huge', 'df', 'tb', 'dt', 'counts', 'few', 'sorted', 'shuffled', 'stamps', 'wide', 'notes', 'm', 'v', 'pts'],
     ...['nameless', 'latin'],
     { name: 'lst', accessPath: 'lst$df' },
     { name: 'unnamed', accessPath: 'unnamed[[2]]' },
@@ -223,6 +223,33 @@ test('nothing is written to a row that the console has moved since it was shown'
   await grid.edit(1, 1, 'z', 'Tab')
   await app.page.keyboard.type('30\n')
   await inR('sorted$s, sorted$n, class(sorted$n)').toBe('z a c 30 2 1 integer')
+})
+
+test('a selection ends when a reload finds other rows at its places', async () => {
+  await showInViewer(app, 'shuffled')
+  const select = () => grid.rowNumber(1).click({ modifiers: ['ControlOrMeta'] })
+  const cleared = () => grid.button('Clear selection').waitFor({ state: 'detached' })
+  await grid.button('Select rows').click()
+  await select()
+  await grid.button('Refresh').click()
+  await app.run('shuffled$more <- 1')
+  await grid.button('Refresh').click()
+  await grid.header(3).waitFor()
+  await grid.button('Clear selection').waitFor()
+
+  await app.run('shuffled <- shuffled[c(2, 1, 3), ]')
+  await grid.button('Refresh').click()
+  await cleared()
+  await expect.poll(() => grid.column(1)).toEqual(['a', 'c', 'b'])
+
+  await select()
+  await showInViewer(app, 'few')
+  await showInViewer(app, 'shuffled')
+  await grid.button('Clear selection').waitFor()
+  await showInViewer(app, 'few')
+  await app.run('shuffled <- shuffled[c(2, 1, 3), ]')
+  await showInViewer(app, 'shuffled')
+  await cleared()
 })
 
 test('a time that reads otherwise beside its neighbours is no change', async () => {

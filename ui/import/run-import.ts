@@ -4,6 +4,7 @@ import { runCode } from '@/core/r/run'
 import { triggerDataViewerRefresh } from '@/core/refresh-registry'
 import { type Keys, maskKeys } from '@/core/secrets'
 import { openDataViewer } from '@/core/stores/editor'
+import { useSelectionStore } from '@/map/model/selection-store'
 
 /** `run` goes to R alone; `shown` is for the code pane and the console. */
 export type ImportCode = { run: string; shown: string }
@@ -30,6 +31,8 @@ export type ImportResult = { name: string; isSpatial: boolean; part?: string }
 export function openResult({ name, isSpatial, part = '' }: ImportResult): void {
   const accessPath = rName(name) + part
   const objectClass = isSpatial ? 'sf' : 'data.frame'
+  // An object of that name may have had rows selected.
+  useSelectionStore.getState().clearSelection(accessPath, GLOBAL_ENV)
   openDataViewer(name, GLOBAL_ENV, objectClass, accessPath)
   triggerDataViewerRefresh(accessPath, GLOBAL_ENV)
 }

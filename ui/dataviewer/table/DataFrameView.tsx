@@ -6,6 +6,7 @@ import { AddColumnDialog } from '../add-column/AddColumnDialog'
 import { Grid, type GridHandle } from '../grid/Grid'
 import type { RowGestures } from '../grid/GridRow'
 import { ViewFrame } from '../grid/ViewFrame'
+import { rowsAsSeen } from '../run-edit'
 import type { ViewedObject } from '../viewed-object'
 import { ColumnHeader } from './ColumnHeader'
 import { GeometryCell } from './GeometryCell'
@@ -69,6 +70,12 @@ export function DataFrameView({ object, onClassChange }: Props) {
     ),
   }
 
+  /** Selected rows that are others by now make the sheet reload itself, and end the selection. */
+  async function reload() {
+    const { rows } = selection
+    if (rows.length === 0 || (await rowsAsSeen(sheet, rows))) await sheet.refresh()
+  }
+
   const isLazy = object.cls === LAZY_TABLE_CLASS
   return (
     <ViewFrame
@@ -77,7 +84,7 @@ export function DataFrameView({ object, onClassChange }: Props) {
       mark={isLazy && <Database className="size-3.5 text-muted" />}
       controls={<TableControls object={object} columns={state.columns} selection={selection} map={map} />}
       state={state}
-      onReload={() => sheet.refresh()}
+      onReload={reload}
     >
       <Grid
         ref={grid}

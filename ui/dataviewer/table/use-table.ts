@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import {
+  dataViewerHoldsRows,
   registerDataViewerCellUpdate,
   registerDataViewerRefresh,
   registerDataViewerRowCheck,
@@ -42,10 +43,18 @@ export function useTable(object: ViewedObject) {
   }, [sheet, accessPath, envName])
 
   useEffect(() => {
-    registerDataViewerRowCheck(accessPath, envName, (rows) => rowsAsSeen(sheet, rows))
+    const { getSelection, clearSelection } = useSelectionStore.getState()
+    // The console may have moved the selected rows while another tab was in front.
+    const kept = getSelection(accessPath, envName)
+    const holds = dataViewerHoldsRows(accessPath, envName, kept)
+    void holds.then((same) => {
+      if (!same && getSelection(accessPath, envName) === kept) clearSelection(accessPath, envName)
+    })
+    const check = async (rows: readonly number[]) => (rows !== kept || (await holds)) && rowsAsSeen(sheet, rows)
+    registerDataViewerRowCheck(accessPath, envName, check)
     return () => {
       // A selection outlives its tab being in front, and the sheet still knows what was selected.
-      const left = useSelectionStore.getState().getSelection(accessPath, envName)
+      const left = getSelection(accessPath, envName)
       const check = async (rows: readonly number[]) => rows !== left || rowsAsSeen(sheet, rows)
       registerDataViewerRowCheck(accessPath, envName, left.length > 0 ? check : null)
     }
