@@ -1,6 +1,7 @@
 /** Row conditions and sort columns: their records, which fields hold as JSON text, and their R code. */
-import { isFactorColumn } from '@/core/column-types'
+import { isFactorColumn, isNumberColumn } from '@/core/column-types'
 import type { ColumnDescriptor } from '@/core/pickers/columns'
+import { rBool } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import { TIME_READERS } from '@/core/r/time-values'
 import { cols, isDecimal, rVal } from './operations/r-text'
@@ -79,17 +80,34 @@ export function withOperator(condition: FilterCondition, op: string): FilterCond
 
 const DATE = /^\d{4}[-/]\d\d?[-/]\d\d?([ T]\d\d?:\d\d(:\d\d(\.\d+)?)?)?$/
 
+const holdsNumbers = (type: string) => isNumberColumn(type) || ['integer64', 'units', 'difftime'].includes(type)
+const isNumber = (text: string) => isDecimal(text) || /^(-?Inf|NaN)$/.test(text)
+/** Such as 100,000 or 60,5: text to R, but hardly to whoever typed it. */
+const isNumberWithCommas = (text: string) => /^-?\d+(,\d+)+(\.\d+)?$/.test(text)
+
+/** What a value must look like for a column of that type, or null when it does. */
+function expected(type: string, text: string): string | null {
+  if (type === 'logical') return /^(TRUE|FALSE|[TF01])$/i.test(text) ? null : 'TRUE or FALSE'
+  if (/Date|POSIX/.test(type)) {
+    return DATE.test(text) ? null : `a date like 2021-12-25${type.startsWith('POSIX') ? ' 14:30' : ''}`
+  }
+  if (type === 'integer64') return /^-?\d+$/.test(text) ? null : 'a whole number like 1200'
+  const isRight = holdsNumbers(type) ? isNumber(text) : type in TIME_READERS || !isNumberWithCommas(text)
+  return isRight ? null : 'a number like 1200 or 12.5'
+}
+
 /**
  * A typed value as what the column holds. Left to R, a time would be meant in the machine's zone and not the column's,
- * a set would hold no date, and 2021 would be a day of 1975.
+ * a set would hold no date, 2021 would be a day of 1975, and numbers would be compared as texts with "1,200".
  */
 function valueCode(typed: string, type: string, column: string): string {
-  const [text, read] = [typed.trim(), TIME_READERS[type]]
-  if (!read || text === 'NA') return rVal(text)
-  if (/Date|POSIX/.test(type) && !DATE.test(text)) {
-    throw new Error(`Compare ${column} with a date like 2021-12-25${type.startsWith('POSIX') ? ' 14:30' : ''}.`)
-  }
-  return read(text, column)
+  const text = typed.trim().replace(/^\+(?=[\d.])/, '')
+  if (text === 'NA') return text
+  const example = expected(type, text)
+  if (example) throw new Error(`Compare ${column} with ${example}.`)
+  if (type === 'logical') return rBool(/^[T1]/i.test(text))
+  if (type === 'integer64') return `bit64::as.integer64(${rStr(text)})`
+  return TIME_READERS[type]?.(text, column) ?? rVal(text)
 }
 
 function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, type = 'unknown'): string {
@@ -98,6 +116,9 @@ function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, 
   // Against text, R would read 01234 as "1234".
   const holdsText = type === 'character' || isFactorColumn(type)
   const exact = (text: string) => (holdsText && text !== 'NA' ? rStr(text) : valueCode(text, type, column))
+  // A bare number is meant in the column's own unit.
+  const left = type === 'units' ? `as.numeric(${column})` : column
+  const equals = (text: string) => (text === 'NA' ? `is.na(${column})` : `${left} == ${exact(text)}`)
 
   if (NA_TESTS.includes(op)) return `${op}(${column})`
   switch (op) {
@@ -108,18 +129,27 @@ function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, 
     case 'endsWith':
       return `${op}(${asText}, ${rStr(rhsVal)})`
     case 'nchar_gt':
-      return `nchar(${asText}) > ${rhsVal || 0}`
-    case '%in%':
-      return `${column} %in% c(${cols(rhsVal).map(exact).join(', ')})`
+      return `nchar(${asText}) > ${valueCode(rhsVal || '0', 'integer', column)}`
+    case '%in%': {
+      const values = cols(rhsVal)
+      // In 100,050 the comma parts two values here, but was hardly meant to.
+      if (holdsNumbers(type) && values.some((value) => /^0\d/.test(value))) valueCode(rhsVal, type, column)
+      // R would find the NAs of such a column for a zero, and nothing for a bare number.
+      if (type === 'integer64') return values.map(equals).join(' | ') || 'FALSE'
+      return `${left} %in% c(${values.map(exact).join(', ')})`
+    }
   }
   if (rhsType === 'column') return `${column} ${op} ${rName(rhsCol)}`
   if (op !== '==' && op !== '!=') {
-    // Levels have no order, and R would keep no row; the numbers that they show have one.
-    const ordered = type === 'factor' && isDecimal(rhsVal.trim()) ? `as.numeric(${asText})` : column
-    return `${ordered} ${op} ${valueCode(rhsVal, type, column)}`
+    const value = valueCode(rhsVal, type, column)
+    if (type === 'character' && isDecimal(value)) return `type.convert(${column}, as.is = TRUE) ${op} ${value}`
+    if (type !== 'factor') return `${left} ${op} ${value}`
+    // Levels have no order, and R would keep no row; the numbers or texts that they show have one.
+    return `${isDecimal(value) ? `as.numeric(${asText})` : asText} ${op} ${value}`
   }
-  const value = exact(rhsVal.trim())
-  return value === 'NA' ? `${op === '==' ? '' : '!'}is.na(${column})` : `${column} ${op} ${value}`
+  const text = rhsVal.trim()
+  if (op === '==') return equals(text)
+  return text === 'NA' ? `!is.na(${column})` : `${left} != ${exact(text)}`
 }
 
 /** R's precedence applies: AND binds before OR. */

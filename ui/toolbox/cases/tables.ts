@@ -33,6 +33,26 @@ export const TABLE_CASES: Case[] = [
   ['filter-rows', { ...visits, conds: where('day', '%in%', '2020-01-01, 2020-01-03') }, ids('1, 3')],
   ['filter-rows', { ...visits, conds: where('at', '>=', '2020-01-02 04:00') }, ids('2, 3')],
   ['filter-rows', { ...visits, conds: where('day', '>', '2021') }, /a date like/],
+  ...(
+    [
+      ['pop', '>', '100,000,000', /a number like/],
+      ['pop', '%in%', '100,050,000', /a number like/],
+      ['pop', '%in%', '60.5, 2e8', ids('2, 3')],
+      ['pop', '==', '60,5', /a number like/],
+      ['pop', '>', 'many', /a number like/],
+      ['pop', '>', ' +1e8 ', ids('2')],
+      ['there', '==', 'true', ids('1')],
+      ['there', '!=', 'no', /TRUE or FALSE/],
+      ['text', '>', '15', ids('2, 3')],
+      ['km', '>', '6', ids('2, 3')],
+      ['km', '%in%', '5, 9', ids('1, 3')],
+      ['wait', '<=', '7.5', ids('1, 2')],
+      ['wait', '%in%', '7.5', ids('2')],
+      ['big', '==', '9007199254740993', ids('1')],
+      ['big', '%in%', '0, 9007199254740992', ids('2')],
+      ['big', '>', '0.5', /a whole number/],
+    ] as const
+  ).map(([col, op, value, check]): Case => ['filter-rows', { ds: 'counts', conds: where(col, op, value) }, check]),
   ['filter-rows', { ds: 'my data', conds: where('cyl', '==', '6') }, 'nrow(out) == 7'],
   ['filter-rows', { ds: 'lst$cars', conds: where('cyl', '==', '8') }, 'nrow(out) == 14'],
   [
