@@ -66,6 +66,7 @@ export const RASTER_CASES: Case[] = [
   ['raster-rasterize', { v: 'spots', field: 'n', res: '130', fun: 'sum' }, 'sum(cells(out), na.rm = TRUE) == 9'],
   ['raster-rasterize', { v: 'spots', field: 'some', by: 'template', template: 'g' }, kept('1, 6')],
   ['raster-rasterize', { v: 'strips' }, kept('rep(1, 6)')],
+  ['raster-rasterize', { v: 'spots_km', field: 'km', by: 'template', template: 'g', fun: 'max' }, kept('5, 9')],
   [
     'raster-rasterize',
     { v: 'squares', field: 'kind', by: 'template', template: 'g' },

@@ -1,6 +1,7 @@
 import { isFactorColumn } from '@/core/column-types'
 import { call } from '@/core/r/calls'
-import { rStr } from '@/core/r/code'
+import { rName, rStr } from '@/core/r/code'
+import { conversion } from '@/core/r/conversion'
 import type { MetaByField, ToolOperation, ToolValues } from '../model'
 import { checkbox, column, dataset, number, output, select, when } from './fields'
 import { localBlock, num } from './r-text'
@@ -29,6 +30,9 @@ function withExtracted(values: ToolValues, meta: MetaByField, field: string, var
   )
 }
 
+/** Types that terra takes as they are. Of any other, such as units, it would burn codes. */
+const BURNABLE = ['numeric', 'integer', 'logical', 'character', 'factor', 'ordered', 'unknown']
+
 const rasterize: ToolOperation = {
   id: 'raster-rasterize',
   label: 'Rasterize Vector',
@@ -44,14 +48,18 @@ const rasterize: ToolOperation = {
     output('_raster', 'v'),
   ],
   expression(v, meta) {
-    const vector = `terra::vect(${sfRef(v, meta, 'v')})`
+    const layer = sfRef(v, meta, 'v')
+    const column = meta.v?.columns?.find(({ name }) => name === v.field) ?? { name: '', type: 'unknown' }
+    const field = rName(column.name)
+    const vector = BURNABLE.includes(column.type)
+      ? `terra::vect(${layer})`
+      : `terra::vect(dplyr::mutate(${layer}, ${field} = ${conversion(field, column, 'numeric')}))`
     const template = rr(v, meta, 'template', 'template')
     // A grid made from a cell size may end before the last feature.
-    const ownGrid = `terra::extend(terra::rast(${vector}, resolution = ${num(v.res, 100)}), 1)`
+    const ownGrid = `terra::extend(terra::rast(terra::vect(${layer}), resolution = ${num(v.res, 100)}), 1)`
     const inputs = v.by === 'template' ? [matched(vector, template), template] : [vector, ownGrid]
     // A statistic of labels would be one of their codes.
-    const type = meta.v?.columns?.find(({ name }) => name === v.field)?.type ?? ''
-    const holdsLabels = type === 'character' || isFactorColumn(type)
+    const holdsLabels = column.type === 'character' || isFactorColumn(column.type)
     const statistic = !holdsLabels && `${funArgument(v)}, na.rm = TRUE`
     return call('terra::rasterize', ...inputs, v.field && `field = ${rStr(v.field)}`, statistic)
   },
