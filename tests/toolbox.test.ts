@@ -85,6 +85,29 @@ test.each([
   await expect.poll(() => grid.title()).toMatch(/7 x 2/)
 })
 
+test('Run after "Pipe →" applies the step once, and a changed field makes it another step', async () => {
+  await app.run('mt <- mtcars')
+  await toolbox.open('Slice Rows')
+  await toolbox.pick('Dataset', 'mt')
+  await toolbox.field('From Row').fill('3')
+  await toolbox.button('Pipe →').click()
+  expect(await toolbox.run()).toBe('Pipeline done — opened in Data Viewer')
+  expect(await value('rownames(mt_slice)[1]')).toBe('Datsun 710')
+  await toolbox.button('Pipe →').click()
+  await toolbox.field('From Row').fill('2')
+  expect(await toolbox.preview.innerText()).toBe('mt_slice <- mt |>\n  dplyr::slice(3:10) |>\n  dplyr::slice(2:10)')
+  await toolbox.button('Clear pipeline').click()
+  await toolbox.close()
+
+  await showInViewer(app, 'mt_slice')
+  await query.open('Slice Rows')
+  await query.field('Row Numbers').fill('3:5')
+  await query.button('Pipe →').click()
+  expect(await query.run()).toBe('Selection applied.')
+  await query.dialog.waitFor({ state: 'detached' })
+  await expect.poll(selectedInGrid).toEqual(['3', '4', '5'])
+})
+
 test('the keyboard finds tools and entries, and only the close button closes', async () => {
   await app.r(`a_mt <- cars; ${LOAD_ELEV}; both <- c(elev, elev * 2); names(both) <- c("low", "high")`)
   await toolbox.open('Head')

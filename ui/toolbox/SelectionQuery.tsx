@@ -10,7 +10,7 @@ import { FieldRow } from './form/FieldRow'
 import { FormFrame, PipeButton, RunButton, type RunState, useRun } from './form/FormFrame'
 import { initValues, type ToolOperation, type ToolValues } from './model'
 import { ALL_SELECTION_TOOLS, SELECTION_CATEGORIES } from './operations/queries'
-import type { PipeStep } from './pipeline'
+import { NOT_PIPED, type PipedSteps } from './pipeline'
 import { planQuery, type QuerySource } from './plan-query'
 import { currentSession, useSession } from './session'
 import { ToolDialog } from './ToolDialog'
@@ -31,16 +31,18 @@ async function selectRows(code: string, { accessPath, envName }: QuerySource): P
 type SelectionToolFormProps = {
   tool: ToolOperation
   source: QuerySource
-  steps: readonly PipeStep[]
+  pipeline: PipedSteps
   outcome: RunState
-  onPipe(steps: readonly PipeStep[]): void
+  onPipe(pipeline: PipedSteps): void
+  onChange(): void
   onRun(values: ToolValues): void
 }
 
-function SelectionToolForm({ tool, source, steps, outcome, onPipe, onRun }: SelectionToolFormProps) {
+function SelectionToolForm(props: SelectionToolFormProps) {
+  const { tool, source, pipeline, outcome, onPipe, onChange, onRun } = props
   const [values, setValues] = useState<ToolValues>(() => ({ ...initValues(tool), ds: source.accessPath }))
   const session = useSession(() => [source])
-  const plan = planQuery(tool, values, source, steps, session)
+  const plan = planQuery(tool, values, source, pipeline, session)
   return (
     <FormFrame
       tool={tool}
@@ -56,8 +58,8 @@ function SelectionToolForm({ tool, source, steps, outcome, onPipe, onRun }: Sele
         <>
           <PipeButton
             tooltip="Add this step to the pipeline without running"
-            disabled={!plan.code}
-            onClick={() => onPipe(plan.steps)}
+            disabled={!plan.piped}
+            onClick={() => plan.piped && onPipe(plan.piped)}
           />
           <RunButton running={outcome.running} disabled={!plan.code} onClick={() => onRun(values)}>
             Run Selection
@@ -77,7 +79,10 @@ function SelectionToolForm({ tool, source, steps, outcome, onPipe, onRun }: Sele
             field={field}
             values={values}
             columnsOf={() => session.factsOf(source)?.columns}
-            onChange={(text) => setValues((old) => ({ ...old, [field.id]: text }))}
+            onChange={(text) => {
+              setValues((old) => ({ ...old, [field.id]: text }))
+              onChange()
+            }}
           />
         ),
       )}
@@ -87,7 +92,7 @@ function SelectionToolForm({ tool, source, steps, outcome, onPipe, onRun }: Sele
 
 export default function SelectionQuery({ source, onClose }: { source: QuerySource; onClose(): void }) {
   const [toolId, setToolId] = useState('sel-filter')
-  const [steps, setSteps] = useState<readonly PipeStep[]>([])
+  const [pipeline, setPipeline] = useState(NOT_PIPED)
   const { collapsed } = useCollapsed()
   const { state, run, clear } = useRun()
 
@@ -101,12 +106,13 @@ export default function SelectionQuery({ source, onClose }: { source: QuerySourc
   const tool = ALL_SELECTION_TOOLS.find(({ id }) => id === toolId)
   if (!tool) return null
 
+  const continuePipeline = () => setPipeline((old) => (old.isComplete ? { ...old, isComplete: false } : old))
   const handleRunSelection = (values: ToolValues) =>
     run(async () => {
-      const { code, refusal } = planQuery(tool, values, source, steps, await currentSession(() => [source]))
+      const { code, refusal } = planQuery(tool, values, source, pipeline, await currentSession(() => [source]))
       if (refusal) throw new Error(refusal)
       await selectRows(code, source)
-      setSteps([])
+      setPipeline(NOT_PIPED)
       return 'Selection applied.'
     })
 
@@ -122,24 +128,28 @@ export default function SelectionQuery({ source, onClose }: { source: QuerySourc
         toolId,
         onSelect(id) {
           setToolId(id)
+          continuePipeline()
           clear()
         },
         collapsed,
         onCollapse: (collapsed) => useCollapsed.setState({ collapsed }),
       }}
       pipeline={
-        steps.length > 0 ? { start: source.accessPath, steps, current: tool.label, onClear: () => setSteps([]) } : null
+        pipeline.steps.length > 0
+          ? { start: source.accessPath, pipeline, current: tool.label, onClear: () => setPipeline(NOT_PIPED) }
+          : null
       }
     >
       <SelectionToolForm
         key={toolId}
         tool={tool}
         source={source}
-        steps={steps}
+        pipeline={pipeline}
         outcome={state}
         onRun={handleRunSelection}
+        onChange={continuePipeline}
         onPipe={(piped) => {
-          setSteps(piped)
+          setPipeline(piped)
           clear()
         }}
       />

@@ -4,18 +4,18 @@ import { cn } from '@/core/components/cn'
 import { IconButton } from '@/core/components/IconButton'
 import { Modal } from '@/core/components/Modal'
 import { fetchEnvironments } from '@/core/r/environments'
-import type { PipeStep } from './pipeline'
+import type { PipedSteps } from './pipeline'
 import { ToolBrowser, type ToolBrowserProps } from './ToolBrowser'
 
-type PipelineBarProps = { start: string; steps: readonly PipeStep[]; current: string; onClear(): void }
+type PipelineBarProps = { start: string; pipeline: PipedSteps; current: string; onClear(): void }
 
-function PipelineBar({ start, steps, current, onClear }: PipelineBarProps) {
+function PipelineBar({ start, pipeline, current, onClear }: PipelineBarProps) {
   const pipe = <span className="font-mono text-muted">{'|>'}</span>
   return (
     <section aria-label="Pipeline" className="flex flex-none items-start gap-2 border-b bg-canvas py-1.5 pr-2.5 pl-4">
       <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 leading-6">
         <span className="truncate font-mono text-accent">{start}</span>
-        {steps.map(({ toolLabel, pipeStep }, index) => (
+        {pipeline.steps.map(({ toolLabel, pipeStep }, index) => (
           <Fragment key={index}>
             {pipe}
             <span title={pipeStep} className="max-w-48 truncate">
@@ -23,8 +23,12 @@ function PipelineBar({ start, steps, current, onClear }: PipelineBarProps) {
             </span>
           </Fragment>
         ))}
-        {pipe}
-        <span className="text-accent">{current}</span>
+        {!pipeline.isComplete && (
+          <>
+            {pipe}
+            <span className="text-accent">{current}</span>
+          </>
+        )}
       </div>
       <IconButton icon={X} label="Clear pipeline" onClick={onClear} />
     </section>

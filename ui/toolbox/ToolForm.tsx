@@ -48,6 +48,11 @@ export function ToolForm({ tool, pipeline, onPipeline }: ToolFormProps) {
   const inputOf = (id: string) => plan.inputs.find(({ field }) => field === id)
   const columnsOf = (id: string) => predictColumns(pipeline?.steps ?? [], inputOf(id)?.meta.columns ?? [])
 
+  function change(id: string, text: string) {
+    setForm((old) => withValue(tool, old, id, text))
+    if (pipeline?.isComplete) onPipeline({ ...pipeline, isComplete: false })
+  }
+
   function pipe() {
     if (!piped) return
     // When the pipeline has ended, a second Run must not aim this tool at the input.
@@ -74,7 +79,7 @@ export function ToolForm({ tool, pipeline, onPipeline }: ToolFormProps) {
             field={field}
             values={{ ...form.values, out: plan.output }}
             columnsOf={columnsOf}
-            onChange={(text) => setForm((old) => withValue(tool, old, id, text))}
+            onChange={(text) => change(id, text)}
           />
         )}
         {input?.selection && field.visibleWhen?.(form.values) !== false && (

@@ -24,14 +24,15 @@ export default function Toolbox({ onClose }: { onClose(): void }) {
         categories: CATEGORIES,
         searchPlaceholder: 'Search tools…',
         toolId,
-        onSelect: (toolId) => useToolboxStore.setState({ toolId }),
+        onSelect: (toolId) =>
+          useToolboxStore.setState({ toolId, pipeline: pipeline && { ...pipeline, isComplete: false } }),
         collapsed,
         onCollapse: (collapsed) => useToolboxStore.setState({ collapsed }),
       }}
       pipeline={
         pipeline && {
           start: pipeline.initialDs,
-          steps: pipeline.steps,
+          pipeline,
           current: tool.label,
           onClear: () => setPipeline(null),
         }

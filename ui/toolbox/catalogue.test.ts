@@ -16,7 +16,7 @@ import { VECTOR_CASES } from './cases/vectors'
 import { initValues, isPipeable, type ToolValues } from './model'
 import { ALL_TOOLS } from './operations/catalogue'
 import { ALL_SELECTION_TOOLS } from './operations/queries'
-import type { ToolPipeline } from './pipeline'
+import { NOT_PIPED, type ToolPipeline } from './pipeline'
 import { chosenObjects, planTool } from './plan'
 import { planQuery } from './plan-query'
 import { runTool } from './run-tool'
@@ -57,7 +57,8 @@ function formOf(id: string, typed: ToolValues) {
 
 async function pipe(id: string, typed: ToolValues, pipeline: ToolPipeline | null = null) {
   const { tool, form } = formOf(id, typed)
-  return planTool(tool, form, pipeline, await currentSession(chosenObjects(tool, form.values))).piped ?? null
+  const { piped } = planTool(tool, form, pipeline, await currentSession(chosenObjects(tool, form.values)))
+  return piped ? { ...piped, isComplete: false } : null
 }
 
 async function judge([id, typed, check]: Case, pipeline: ToolPipeline | null = null) {
@@ -98,6 +99,12 @@ describe('with current packages', () => {
     const measured = await pipe('sf-add-area', { ds: 'squares' }, second)
     await judge(['sf-centroid', { ds: 'squares' }, 'out$area == 8e4 && sf::st_coordinates(out)[1] == 500300'], measured)
     await judge(['sf-clip', {}, /can't be a step of a pipeline/], measured)
+
+    const sizes = 'near(out[[1]], c(10, 20, 30)) && is.numeric(out[[1]])'
+    const counted = await pipe('freq-table', { ds: 'people', col: 'size' })
+    await judge(['cast-type', { ds: 'people', col: 'Var1', totype: 'numeric' }, sizes], counted)
+    const made = await pipe('mutate', { ds: 'people', colname: 'f', expr: 'factor(size)' })
+    await judge(['cast-type', { ds: 'people', col: 'f', totype: 'numeric' }, 'near(out$f, c(10, 20, 10, 30))'], made)
   })
 
   test.each<[string, string, number[], ...Case]>([
@@ -110,6 +117,7 @@ describe('with current packages', () => {
     ['stored_nc', GLOBAL_ENV, [36], 'sf-centroid', { ds: 'stored_nc' }, 'identical(out$NAME, "Wake")'],
     ['stored_nc', '', [1, 37], 'sf-centroid', { ds: 'stored_nc' }, 'identical(out$NAME, c("Ashe", "Wake"))'],
     ['strips', GLOBAL_ENV, [1], 'sf-clip', { ds1: 'squares', ds2: 'strips' }, 'near(ha(out), c(1, 1))'],
+    ['people', GLOBAL_ENV, [1], 'bind-rows', { ds1: 'people', ds2: 'people_selected' }, 'near(out$id, c(2, 4:1))'],
     ['pets', GLOBAL_ENV, [4], 'head', { ds: 'pets' }, /has changed in R/],
   ])('the selected rows of %s in "%s"', async (accessPath, envName, rows, ...one) => {
     useSelectionStore.getState().setSelection(accessPath, envName, rows)
@@ -121,10 +129,12 @@ describe('with current packages', () => {
     const source = { accessPath, envName, cls: await r(`cat(class(${qualifiedPath(accessPath, envName)})[1])`) }
     const session = await currentSession(() => [source])
     const { tool, form } = formOf(id, typed)
-    const keepingAll = planQuery(formOf('sel-filter', {}).tool, {}, source, [], session).steps
-    for (const before of [[], keepingAll]) {
-      const { code } = planQuery(tool, form.values, source, before, session)
-      const reply = ok(rClient.selectionQuery({ code, sourceName: accessPath, sourceEnv: envName }))
+    const keepingAll = planQuery(formOf('sel-filter', {}).tool, {}, source, NOT_PIPED, session).piped
+    for (const { steps } of [NOT_PIPED, keepingAll ?? NOT_PIPED]) {
+      const { code, refusal } = planQuery(tool, form.values, source, { steps, isComplete: false }, session)
+      const reply = refusal
+        ? Promise.reject(new Error(refusal))
+        : ok(rClient.selectionQuery({ code, sourceName: accessPath, sourceEnv: envName }))
       if (rows instanceof RegExp) await expect(reply).rejects.toThrow(rows)
       else expect((await reply).rowIndices.join(), code).toBe(await r(`cat(${rows} - 1, sep = ",")`))
     }

@@ -52,6 +52,8 @@ export type ToolOperation = {
   expression(values: ToolValues, meta: MetaByField): string
   /** A second statement, on the variable that holds the result. */
   amend?(output: string, values: ToolValues): string
+  /** The columns that the result has, where its code alone doesn't tell. */
+  columnsAfter?(columns: readonly ColumnDescriptor[], values: ToolValues): readonly ColumnDescriptor[]
   /** True where terra before 1.7-18 would give a wrong result in silence. */
   needsNewTerra?(values: ToolValues): boolean
 }

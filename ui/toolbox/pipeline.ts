@@ -2,11 +2,18 @@
 import type { ColumnDescriptor } from '@/core/pickers/columns'
 import type { DatasetMeta, MetaByField, ToolOperation, ToolValues } from './model'
 
-/** `call` is the tool's code with `.x` as its dataset; `pipeStep` is that code as it stands after a pipe. */
-export type PipeStep = { toolLabel: string; call: string; pipeStep: string }
+type Columns = readonly ColumnDescriptor[]
 
-/** `initialDs` is the dataset field's text. A query has no `finalOutputName`. */
-export type ToolPipeline = { steps: readonly PipeStep[]; initialDs: string; finalOutputName: string }
+/** `pipeStep` is the tool's code as it stands after a pipe. */
+export type PipeStep = { toolLabel: string; pipeStep: string; columnsAfter(columns: Columns): Columns }
+
+/** Complete while the form still shows the last step as it was piped, so that Run doesn't apply that step twice. */
+export type PipedSteps = { steps: readonly PipeStep[]; isComplete: boolean }
+
+export const NOT_PIPED: PipedSteps = { steps: [], isComplete: false }
+
+/** `initialDs` is the dataset field's text. */
+export type ToolPipeline = PipedSteps & { initialDs: string; finalOutputName: string }
 
 const PIPED = '.x'
 const EVERY_PIPED = /(?<![\w.])\.x(?![\w.])/g
@@ -31,7 +38,11 @@ export function makeStep(
   before: readonly PipeStep[],
 ): PipeStep {
   const call = tool.expression(values, { ...meta, ds: pipedMeta(meta.ds, before) })
-  return { toolLabel: tool.label, call, pipeStep: toPipeStep(call) }
+  return {
+    toolLabel: tool.label,
+    pipeStep: toPipeStep(call),
+    columnsAfter: (columns) => tool.columnsAfter?.(columns, values) ?? columnsByCode(call, columns),
+  }
 }
 
 export const chainCode = (start: string, steps: readonly PipeStep[]) =>
@@ -61,14 +72,19 @@ function named(argument: string): [name: string, value: string][] {
   return name ? [[plainName(name), value]] : []
 }
 
-/** Filters and casts write other code for text and factors, so these types are worth knowing ahead. */
-function typeOf(value: string): string {
-  if (!value.endsWith(')')) return 'unknown'
-  if (/^(as\.character|gsub|toupper|tolower|trimws|paste0?)\(/.test(value)) return 'character'
-  return value.startsWith('as.factor(') ? 'factor' : 'unknown'
+/** What `code` calls, when it is one call and no more. */
+function calledFunction(code: string): string {
+  const shorter = code.replace(/\([^()]*\)/g, '')
+  return shorter === code ? code : calledFunction(shorter)
 }
 
-type Columns = readonly ColumnDescriptor[]
+/** Filters and casts write other code for each type, so it is worth knowing ahead. */
+function typeOf(value: string): string {
+  const name = calledFunction(value)
+  if (/^(gsub|toupper|tolower|trimws|paste0?)$/.test(name)) return 'character'
+  const [, type] = (name === 'tervik_convert' ? /"(\w+)"\)$/ : /^as\.(\w+)\(/).exec(value) ?? []
+  return type && /^(tervik_convert|as\.\w+)$/.test(name) ? type : 'unknown'
+}
 
 const EFFECTS: Record<string, (columns: Columns, args: string[]) => Columns> = {
   mutate(columns, args) {
@@ -90,10 +106,11 @@ const EFFECTS: Record<string, (columns: Columns, args: string[]) => Columns> = {
   },
 }
 
-/** The columns after the steps, as far as their code tells. */
-export function predictColumns(steps: readonly PipeStep[], base: Columns): Columns {
-  return steps.reduce((columns, { call }) => {
-    const effect = EFFECTS[/^dplyr::(\w+)\(/.exec(call)?.[1] ?? '']
-    return effect ? effect(columns, argumentsOf(call).slice(1)) : columns
-  }, base)
+function columnsByCode(call: string, columns: Columns): Columns {
+  const effect = EFFECTS[/^dplyr::(\w+)\(/.exec(call)?.[1] ?? '']
+  return effect ? effect(columns, argumentsOf(call).slice(1)) : columns
 }
+
+/** The columns after the steps, as far as can be told without running them. */
+export const predictColumns = (steps: readonly PipeStep[], base: Columns) =>
+  steps.reduce((columns, { columnsAfter }) => columnsAfter(columns), base)

@@ -3,7 +3,7 @@ import { listedObjects, type ObjectAddress } from '@/core/pickers/listed-objects
 import { GLOBAL_ENV } from '@/core/r/code'
 import { errorMessage } from '@/core/r/errors'
 import { type DatasetMeta, datasetFields, type ToolOperation, type ToolValues } from './model'
-import { chainCode, makeStep, type PipeStep } from './pipeline'
+import { chainCode, makeStep, type PipedSteps } from './pipeline'
 import { describe, isStoredLayer } from './plan'
 import type { Session } from './session'
 
@@ -22,9 +22,10 @@ export function planQuery(
   tool: ToolOperation,
   typed: ToolValues,
   source: QuerySource,
-  before: readonly PipeStep[],
+  { steps: before, isComplete }: PipedSteps,
   session: Session,
-): { steps: readonly PipeStep[]; code: string; refusal?: string } {
+): { piped?: PipedSteps; code: string; refusal?: string } {
+  if (isComplete) return { code: chainCode(source.accessPath, before) }
   const values: ToolValues = { ...typed, ds: source.accessPath }
   // The route binds the access path itself, to a copy in memory. Bare geometries become a layer there.
   const cls = /^(sf|geos_geometry)/.test(source.cls) ? 'sf' : source.cls
@@ -35,8 +36,9 @@ export function planQuery(
   }
   try {
     const steps = [...before, makeStep(tool, values, meta, before)]
-    return { steps, code: before.length > 0 ? chainCode(source.accessPath, steps) : tool.expression(values, meta) }
+    const code = before.length > 0 ? chainCode(source.accessPath, steps) : tool.expression(values, meta)
+    return { piped: { steps, isComplete: true }, code }
   } catch (failure) {
-    return { steps: before, code: '', refusal: errorMessage(failure) }
+    return { code: '', refusal: errorMessage(failure) }
   }
 }

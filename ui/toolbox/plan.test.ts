@@ -75,7 +75,11 @@ test.each<[string, ToolValues, string]>([
   ['select-columns', { cols: 'd, b c' }, 'd, b c'],
   ['remove-columns', { cols: 'a, b c' }, 'd'],
   ['rename-column', { old: 'b c', new: 'e`f' }, 'a, e`f, d'],
-  ['count', { col: 'a' }, 'a, b c, d'],
+  ['count', { col: 'a' }, 'a, n'],
+  ['group-summarize', { groupcol: 'd', newcol: 'x' }, 'd, x'],
+  ['pivot-longer', { cols: 'a, d' }, 'b c, name, value'],
+  ['separate', { col: 'a', into: 'p, q' }, 'p, q, b c, d'],
+  ['sf-union-dissolve', {}, 'geometry'],
 ])('after %s %j the next step is offered %s', (id, typed, offered) => {
   const steps = filled(id, { ds: 'df', ...typed }).piped?.steps ?? []
   expect(

@@ -15,7 +15,7 @@ import {
 } from './model'
 import { IN_PLACE } from './operations/fields'
 import { dsRef } from './operations/r-text'
-import { chainCode, makeStep, type PipeStep, type ToolPipeline } from './pipeline'
+import { chainCode, makeStep, NOT_PIPED, type ToolPipeline } from './pipeline'
 import { type DatasetSelection, sliceSelectionLine } from './selected-rows'
 import type { Session } from './session'
 
@@ -47,7 +47,7 @@ export type Plan = {
   body: string
   /** Why there is no code. */
   refusal?: string
-  /** The pipeline as "Pipe →" would leave it. */
+  /** The pipeline as "Pipe →" would leave it; nothing while there is no step to add. */
   piped?: ToolPipeline
 }
 
@@ -123,12 +123,20 @@ export function withValue(tool: ToolOperation, form: FormState, id: string, text
   return { values, typedOutput, unticked: form.unticked.filter((field) => field !== id) }
 }
 
+/** The copy must not replace anything that the form names. */
+function nameOfCopy(name: string, { values }: FormState): string {
+  const named = Object.values(values).join('\n')
+  let copy = `${name}_selected`
+  for (let number = 2; named.includes(copy); number++) copy = `${name}_selected_${number}`
+  return copy
+}
+
 /** The fields' datasets, each with selected rows replaced by their copy, and the lines that make these copies. */
-function withSelections(inputs: readonly ToolInput[]): { meta: MetaByField; prelude: string[] } {
+function withSelections(inputs: readonly ToolInput[], form: FormState): { meta: MetaByField; prelude: string[] } {
   const lines = new Map<string, string>()
   const entries = inputs.map(({ field, name, meta, rows }): [string, DatasetMeta] => {
     if (!rows) return [field, meta]
-    const copy = `${name}_selected`
+    const copy = nameOfCopy(name, form)
     lines.set(copy, sliceSelectionLine(copy, dsRef({}, { ds: meta }), meta, rows))
     return [
       field,
@@ -146,13 +154,13 @@ export function planTool(tool: ToolOperation, form: FormState, pipeline: ToolPip
   if (pipeline && !isPipeable(tool))
     return refused(`${tool.label} can't be a step of a pipeline. Clear the pipeline to run it.`)
 
-  const { meta, prelude } = withSelections(inputs)
+  const { meta, prelude } = withSelections(inputs, form)
   const values = { ...form.values, out: output }
   try {
-    const before = pipeline?.steps ?? []
-    const steps: PipeStep[] = main ? [...before, makeStep(tool, values, meta, before)] : []
+    const { steps: before, isComplete } = pipeline ?? NOT_PIPED
+    const steps = isComplete || !main ? before : [...before, makeStep(tool, values, meta, before)]
     const finalOutputName = pipeline?.finalOutputName ?? (outputName(tool, form, main, true) || 'result')
-    const piped = main && { steps, initialDs: main.name, finalOutputName }
+    const piped = main && !isComplete ? { steps, isComplete: true, initialDs: main.name, finalOutputName } : undefined
     const body = pipeline ? `${output} <- ${chainCode(dsRef(values, meta), steps)}` : buildCode(tool, values, meta)
     return { inputs, output, prelude, body, piped }
   } catch (failure) {

@@ -36,4 +36,6 @@ export const QUERY_CASES: Case[] = [
   ['sel-st-distance', { ds: 'road', filter: 'squares', dist: '601' }, '1:2'],
   ['sel-nearest', { ds: 'spots', target: 'strips', n: '2' }, '2:3'],
   ['sel-nearest', { ds: 'named_alike', target: 'strips', n: '2' }, '1:2'],
+  ['sel-filter', { ds: 'counts', conds: where('pop', '>', '100,000,000') }, /a number like/],
+  ['sel-filter', { ds: 'counts', conds: where('there', '==', 'true') }, '1'],
 ]

@@ -1,9 +1,21 @@
+import { isSfColumn } from '@/core/column-types'
+import type { ColumnDescriptor } from '@/core/pickers/columns'
 import { rName, rStr } from '@/core/r/code'
 import type { ToolOperation } from '../model'
 import { column, columns, DS, output, select, text } from './fields'
-import { dsRef, selectCols, tallCall } from './r-text'
+import { cols, dsRef, selectCols, tallCall } from './r-text'
 
 const FUNCTIONS = { sum: 'Sum', mean: 'Mean', n: 'Count (n)', min: 'Min', max: 'Max', sd: 'Std Dev', median: 'Median' }
+
+/** One row for each value of `group`. A layer keeps its geometry. */
+const perGroup = (columns: readonly ColumnDescriptor[], group: string | undefined, result: ColumnDescriptor) => [
+  ...columns.filter(({ name }) => name === group),
+  result,
+  ...columns.filter(({ type }) => isSfColumn(type)),
+]
+
+const without = (columns: readonly ColumnDescriptor[], ...names: (string | undefined)[]) =>
+  columns.filter(({ name }) => !names.includes(name))
 
 export const aggregateOps: readonly ToolOperation[] = [
   {
@@ -26,6 +38,7 @@ export const aggregateOps: readonly ToolOperation[] = [
         `dplyr::summarize(${rName(v.newcol || 'value')} = ${aggregate}, .groups = "drop")`,
       ].join(' |>\n  ')
     },
+    columnsAfter: (columns, v) => perGroup(columns, v.groupcol, { name: v.newcol || 'value', type: 'unknown' }),
   },
   {
     id: 'count',
@@ -33,6 +46,7 @@ export const aggregateOps: readonly ToolOperation[] = [
     description: 'Count the number of rows per group.',
     fields: [DS, column('col', 'Column'), output('_count')],
     expression: (v, meta) => `dplyr::count(${dsRef(v, meta)}, ${rName(v.col || 'col')})`,
+    columnsAfter: (columns, v) => perGroup(columns, v.col, { name: v.col === 'n' ? 'nn' : 'n', type: 'integer' }),
   },
   {
     id: 'pivot-wider',
@@ -52,6 +66,8 @@ export const aggregateOps: readonly ToolOperation[] = [
         `names_from = ${rStr(v.names_from || 'name')}`,
         `values_from = ${rStr(v.values_from || 'value')}`,
       ),
+    // The new columns are named by values, which only R knows.
+    columnsAfter: (columns, v) => without(columns, v.names_from, v.values_from),
   },
   {
     id: 'pivot-longer',
@@ -72,6 +88,11 @@ export const aggregateOps: readonly ToolOperation[] = [
         `names_to = ${rStr(v.names_to || 'name')}`,
         `values_to = ${rStr(v.values_to || 'value')}`,
       ),
+    columnsAfter: (columns, v) => [
+      ...without(columns, ...cols(v.cols)),
+      { name: v.names_to || 'name', type: 'character' },
+      { name: v.values_to || 'value', type: 'unknown' },
+    ],
   },
   {
     id: 'freq-table',
@@ -79,5 +100,9 @@ export const aggregateOps: readonly ToolOperation[] = [
     description: 'Compute a frequency table for a column.',
     fields: [DS, column('col', 'Column'), output('_freq', 'col')],
     expression: (v, meta) => `as.data.frame(table(${dsRef(v, meta)}$${rName(v.col || 'col')}))`,
+    columnsAfter: () => [
+      { name: 'Var1', type: 'factor' },
+      { name: 'Freq', type: 'integer' },
+    ],
   },
 ]

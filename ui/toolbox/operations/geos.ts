@@ -107,4 +107,5 @@ const operations: readonly ToolOperation[] = [
   },
 ]
 
-export const spatialGeosOps = operations.map(withLinearize)
+/** Each gives a vector, which has no columns. */
+export const spatialGeosOps = operations.map((tool) => withLinearize({ ...tool, columnsAfter: () => [] }))

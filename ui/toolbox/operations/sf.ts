@@ -1,4 +1,4 @@
-import { isFactorColumn, SF_GEOM_TYPES } from '@/core/column-types'
+import { isFactorColumn, isSfColumn, SF_GEOM_TYPES } from '@/core/column-types'
 import { call, rStrings } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import { conversion } from '@/core/r/conversion'
@@ -100,14 +100,15 @@ export const spatialSfOps: readonly ToolOperation[] = [
     label: 'Union (Dissolve)',
     description: 'Dissolve all features in an sf layer into a single geometry.',
     fields: [LAYER, ...CALCULATION, output('_union')],
-    expression: ofOne((x) => `sf::st_union(${x})`),
+    expression: ofOne((x) => `sf::st_sf(geometry = sf::st_union(${x}))`),
+    columnsAfter: () => [{ name: 'geometry', type: 'sfc_MULTIPOLYGON' }],
   },
   {
     id: 'sf-union-merge',
     label: 'Union (Merge Two Layers)',
     description: 'Combine two sf layers and dissolve all features.',
     fields: [...layers('sf Dataset 1', 'sf Dataset 2'), ...CALCULATION, output('_union', 'ds1')],
-    expression: ofTwo((a, b) => `sf::st_union(c(sf::st_geometry(${a}), sf::st_geometry(${b})))`),
+    expression: ofTwo((a, b) => `sf::st_sf(geometry = sf::st_union(c(sf::st_geometry(${a}), sf::st_geometry(${b}))))`),
   },
   {
     id: 'sf-difference',
@@ -247,5 +248,9 @@ export const spatialSfOps: readonly ToolOperation[] = [
         `coords = ${rStrings([v.xcol || 'x', v.ycol || 'y'])}`,
         `crs = ${crsCode(v.crs)}`,
       ),
+    columnsAfter: (columns, { xcol, ycol }) => [
+      ...columns.filter(({ name, type }) => name !== (xcol || 'x') && name !== (ycol || 'y') && !isSfColumn(type)),
+      { name: 'geometry', type: 'sfc_POINT' },
+    ],
   },
 ]

@@ -129,5 +129,9 @@ export const typeStringOps: readonly ToolOperation[] = [
         `sep = ${rStr(separatorPattern(v.sep || ','))}`,
         'extra = "merge"',
       ),
+    columnsAfter: (columns, { col, into }) =>
+      columns.flatMap((column) =>
+        column.name === col ? cols(into || 'part1, part2').map((name) => ({ name, type: 'character' })) : column,
+      ),
   },
 ]
