@@ -250,6 +250,16 @@ test('a selection ends when a reload finds other rows at its places', async () =
   await app.run('shuffled <- shuffled[c(2, 1, 3), ]')
   await showInViewer(app, 'shuffled')
   await cleared()
+
+  await grid.button('Select rows').click()
+  await select()
+  await grid.rename(2, 'm')
+  await inR('names(shuffled)').toBe('s m more')
+  await grid.button('Clear selection').waitFor()
+  await app.run('shuffled <- shuffled[c(2, 1, 3), ]')
+  await grid.rename(2, 'n')
+  await cleared()
+  await inR('names(shuffled)').toBe('s n more')
 })
 
 test('a time that reads otherwise beside its neighbours is no change', async () => {

@@ -31,7 +31,7 @@ tervik_convert <- function(x, type) {
 }
 
 .READABLE <- list(
-  numeric = "a number that R can hold",
+  numeric = "a number, or has more digits than R can hold",
   integer = "a whole number from -2147483647 to 2147483647",
   logical = "TRUE or FALSE",
   Date = "a date with its four-digit year first, like 2021-12-25",

@@ -6,6 +6,7 @@ import { errorMessage } from '@/core/r/errors'
 import { runCode } from '@/core/r/run'
 import { inTurn } from '@/core/r/turns'
 import { useSessionStore } from '@/core/stores/session'
+import { useSelectionStore } from '@/map/model/selection-store'
 import { CHUNK_SIZE, chunkOf } from './grid/geometry'
 import { type SeenRow, sameOutline, sameRow } from './grid/seen'
 import type { Page, Sheet } from './grid/sheet'
@@ -76,6 +77,9 @@ export async function ifAsSeen(
   change: () => Promise<boolean>,
 ): Promise<boolean> {
   const holds = remember(sheet, premises)
+  const { getSelection, clearSelection } = useSelectionStore.getState()
+  const selected = getSelection(object.accessPath, object.envName)
+  const selectionHolds = remember(sheet, { rows: selected })
   const { timesOutdated } = sheet.state
   let changed = false
   await inTurn(async () => {
@@ -87,6 +91,8 @@ export async function ifAsSeen(
         `${object.name} has changed in R since it was shown, so this edit was not made. Please repeat it.`,
       )
     }
+    // A reload follows, and would hide that other rows are at the selected places now.
+    if (selected.length > 0 && !(await selectionHolds())) clearSelection(object.accessPath, object.envName)
     changed = await change()
   })
   return changed
