@@ -105,6 +105,9 @@ describe('with current packages', () => {
     await judge(['cast-type', { ds: 'people', col: 'Var1', totype: 'numeric' }, sizes], counted)
     const made = await pipe('mutate', { ds: 'people', colname: 'f', expr: 'factor(size)' })
     await judge(['cast-type', { ds: 'people', col: 'f', totype: 'numeric' }, 'near(out$f, c(10, 20, 10, 30))'], made)
+    await judge(['filter-rows', { ds: 'people', conds: where('f', '>', '15') }, 'near(out$id, c(2, 4))'], made)
+    const plain = await pipe('str-replace', { ds: 'people', col: 'zip', pattern: '\\(|x', replacement: '' })
+    await judge(['filter-rows', { ds: 'people', conds: where('zip', '==', '01234') }, 'identical(out$id, 1L)'], plain)
   })
 
   test.each<[string, string, number[], ...Case]>([

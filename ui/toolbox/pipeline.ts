@@ -74,13 +74,14 @@ function named(argument: string): [name: string, value: string][] {
 
 /** What `code` calls, when it is one call and no more. */
 function calledFunction(code: string): string {
-  const shorter = code.replace(/\([^()]*\)/g, '')
+  const shorter = code.replace(/(["'`])(?:\\.|(?!\1)[^\\])*\1|\([^()]*\)/g, '')
   return shorter === code ? code : calledFunction(shorter)
 }
 
 /** Filters and casts write other code for each type, so it is worth knowing ahead. */
 function typeOf(value: string): string {
   const name = calledFunction(value)
+  if (name === 'factor') return name
   if (/^(gsub|toupper|tolower|trimws|paste0?)$/.test(name)) return 'character'
   const [, type] = (name === 'tervik_convert' ? /"(\w+)"\)$/ : /^as\.(\w+)\(/).exec(value) ?? []
   return type && /^(tervik_convert|as\.\w+)$/.test(name) ? type : 'unknown'
