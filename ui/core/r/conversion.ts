@@ -4,9 +4,9 @@ import { rStr } from './code'
 
 type Target = ColumnType | 'POSIXct'
 
-/** Whether R's own `as.…` keeps every value. It writes 100000 as "1e+05", and reads few texts. */
+/** Whether R's own `as.…` keeps every value. It writes 100000 as "1e+05", reads few texts, and may not know integer64. */
 function keepsValues(from: string, to: Target): boolean {
-  if (to === 'character' || to === 'factor') return !isNumberColumn(from) && from !== 'unknown'
+  if (to === 'character' || to === 'factor') return !isNumberColumn(from) && !['unknown', 'integer64'].includes(from)
   return from === 'logical' || from === 'integer' || (isNumberColumn(from) && to !== 'integer')
 }
 

@@ -176,6 +176,7 @@ const cars = table('mtcars', '', 'mpg:numeric')
 const keyed = table('data.table::data.table(k = 1:3, v = 4:6, key = "k")', 'data.table', 'k:integer, v:integer')
 const selfNamed = table('data.table::data.table(x = 1:3)', 'data.table', 'x:integer')
 const grouped = table('dplyr::group_by(tibble::tibble(k = c("a", "a", "b")), k)', 'grouped_df tbl_df', 'k:character')
+const long = table('data.frame(n = structure(7 * 2^-1074, class = "integer64"))', '', 'n:integer64')
 const nested = table('', '', 'm:matrix:nested')
 const make = (value: string) => ({ make: value })
 
@@ -275,6 +276,7 @@ const CASES: Case[] = [
     vectorCellCode('x', 'factor', 0, { text: '12' }),
     'identical(x, factor(c(12, 2), c(1, 2, 12)))',
   ],
+  ['a long integer as text, whose package nobody loaded', long, changeTypeCode(long, 0, 'character'), 'x$n == "7"'],
   ['vector to tibble', make('1:2'), vectorConversion('x', 'tibble').code, 'identical(x, tibble::tibble(value = 1:2))'],
 ]
 
