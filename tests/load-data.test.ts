@@ -122,6 +122,7 @@ describe('the script', () => {
     ['late.xlsx', {}, 'identical(x$late[1200], 2000.5)'],
     ['late.ods', {}, 'identical(x$late[1200], 2000.5)'],
     ['2020 trees.csv', { edits: { zip: { type: 'character' } } }, 'identical(x$zip, c("02134", "10001"))'],
+    ['2020 trees.csv', { edits: { height: { type: 'numeric' } } }, 'identical(x$height, c(20, NA))'],
     [
       'codes.csv',
       { edits: { zip: { type: 'factor' }, month: { type: 'factor' }, sex: { type: 'factor' } } },

@@ -55,13 +55,12 @@ export function buildLoadCode({ varName, filePath, format, options, columns, new
     FORMATS[format].kind === 'tabular' && originalType !== 'character' && MADE_FROM_TEXT.includes(type)
   const textColumns = cast.filter(isReadAsText).map(({ name }) => name)
   const converted = (each: LoadColumn) => {
-    const text = column(each.name)
-    if (isReadAsText(each) && each.type === 'factor') return factorInValueOrder(text)
+    const values = column(each.name)
+    if (isReadAsText(each) && each.type === 'factor') return factorInValueOrder(values)
+    const type = isReadAsText(each) ? 'character' : each.originalType
     // The file remains, so an "n/a" among the numbers may become NA.
-    const isLenient = ['character', 'factor'].includes(each.originalType) && !MADE_FROM_TEXT.includes(each.type)
-    return isLenient
-      ? `as.${each.type}(as.character(${text}))`
-      : conversion(text, { type: each.originalType }, each.type)
+    const mayLose = ['character', 'factor'].includes(type) && !MADE_FROM_TEXT.includes(each.type)
+    return mayLose ? `as.${each.type}(as.character(${values}))` : conversion(values, { type }, each.type)
   }
 
   return [
