@@ -60,7 +60,7 @@ describe('completion', () => {
     await retype('library(')
     await expect.poll(() => offered(app)).toContain('stats')
     await type('httpu')
-    await press('Control+Enter')
+    await press('Tab')
     await expect.poll(() => editorText(app)).toBe('library(httpuv)')
     await retype('handle_exec')
     expect(await offered(app)).not.toContain('handle_execute')
@@ -79,7 +79,7 @@ describe('completion', () => {
   })
 
   test('leaves a script as it is typed, and an indented block as it is', async () => {
-    const script = ['out <- iris', 'ok <- TRUE', 'h <- df$height', 'all <- out', 'k <- pi']
+    const script = ['x = type', 'm <- y ~ age + form', 'n <- df$h', 'k <- stats::med']
     await newScript(app)
     for (const line of script) {
       await type(line)
@@ -148,6 +148,18 @@ describe('running a script', () => {
     await type('\n1')
     await press('Control+s')
     await expect.poll(() => readFileSync(path, 'utf8')).toBe('x <- c(1, 2,\r\n  3)\r\nmean(x)\r\n1')
+  })
+
+  test('never a body without its condition, however often', async () => {
+    await openScript(app, 'condition.R', 'if (FALSE) 1 else\n  2\nif (FALSE)\n  3')
+    await clearConsole()
+    for (const line of [3, 3, 3]) {
+      await press('Control+Enter')
+      await expect.poll(() => cursorLine(app)).toBe(line)
+    }
+    await app.run('4')
+    const shown = (await app.consoleEntries()).filter(({ type }) => type === 'output')
+    expect(shown.map(({ text }) => text)).toEqual(['[1] 2', '[1] 4'])
   })
 
   test('a selection, a line or all of it', async () => {

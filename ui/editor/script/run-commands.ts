@@ -26,8 +26,9 @@ export async function runCurrentLine(editor: Editor): Promise<void> {
   if (model.getLineContent(start).trim() === '') return moveTo(editor, firstFilledLine(model, start))
 
   const end = findChunkEnd(model, start)
-  // At once, or a quick second press would run the statement again.
-  moveTo(editor, Math.min(end + 1, model.getLineCount()))
+  // At once, or a quick second press would run the statement again. The last one has no line after it, and its own last
+  // line may be a body that must not run without its condition.
+  moveTo(editor, end < model.getLineCount() ? end + 1 : start)
   await executeCode(model, wholeLines(model, start, end))
 }
 

@@ -3,14 +3,18 @@ export type Lines = { getLineCount(): number; getLineContent(line: number): stri
 
 const needsContinuation = (code: string) => /([-+*/^~,<>!]|[<>!]=|&&|\|\||%[^%\s]*%)$/.test(code)
 
-const HEAD_KEYWORD = /((?<![\w.])(if|for|while|function)|\\)$/
+const HEAD_KEYWORD = /((?<![\p{L}\w.])(if|for|while|function)|\\)$/u
 const opensHead = (before: string) => HEAD_KEYWORD.test(before.trimEnd().slice(-'.function'.length))
+const wantsBody = (code: string) => opensHead(code) || /(?<![\p{L}\w.])(else|repeat)$/u.test(code)
 
-/** `brackets` has an entry for each open one: whether it began the head of an `if`, a loop or a function. */
-type Nesting = { depth: number; brackets: boolean[]; quote: string | null }
+/**
+ * `brackets` has an entry for each open one: whether it began the head of an `if`, a loop or a function. `code` is the
+ * last line that had any, without its comment.
+ */
+type Nesting = { depth: number; brackets: boolean[]; quote: string | null; code: string; continues: boolean }
 
-/** Follows one line's brackets and quotes; `code` is the line without its comment. */
-function readLine(line: string, nesting: Nesting): Nesting & { code: string; endsInHead: boolean } {
+/** Follows one line's brackets and quotes. A blank or comment line inside a pipe leaves the pipe open. */
+function readLine(line: string, nesting: Nesting): Nesting {
   const brackets = [...nesting.brackets]
   let { depth, quote } = nesting
   let headEnd = -1
@@ -24,27 +28,25 @@ function readLine(line: string, nesting: Nesting): Nesting & { code: string; end
     else if ('"\'`'.includes(char)) quote = char
     else if ('([{'.includes(char)) {
       depth++
-      brackets.push(char === '(' && opensHead(line.slice(0, i)))
+      brackets.push(char === '(' && opensHead(`${nesting.code} ${line.slice(0, i)}`))
     } else if (')]}'.includes(char)) {
       depth--
       if (brackets.pop()) headEnd = i + 1
     }
   }
   const code = line.slice(0, i).trimEnd()
-  return { depth, brackets, quote, code, endsInHead: headEnd === code.length }
+  if (!code) return { ...nesting, quote }
+  const continues = headEnd === code.length || wantsBody(code) || needsContinuation(code)
+  return { depth, brackets, quote, code, continues }
 }
 
 /** The last line of the statement that starts at line `start`. */
 export function findChunkEnd(lines: Lines, start: number): number {
   const last = lines.getLineCount()
-  let nesting: Nesting = { depth: 0, brackets: [], quote: null }
-  let continues = false
+  let nesting: Nesting = { depth: 0, brackets: [], quote: null, code: '', continues: false }
   for (let line = start; line < last; line++) {
-    const read = readLine(lines.getLineContent(line), nesting)
-    nesting = read
-    // A blank or comment line inside a pipe leaves the pipe open.
-    if (read.code) continues = read.endsInHead || needsContinuation(read.code)
-    if (!nesting.quote && nesting.depth <= 0 && !continues) return line
+    nesting = readLine(lines.getLineContent(line), nesting)
+    if (!nesting.quote && nesting.depth <= 0 && !nesting.continues) return line
   }
   return last
 }
