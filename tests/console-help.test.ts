@@ -33,11 +33,11 @@ describe('the console', () => {
     expect(await textAfter('ArrowDown')).toBe('')
   })
 
-  test('completes a name, and sends it with the next Enter', async () => {
+  test('completes a name with Tab, and sends what is typed with Enter', async () => {
     await app.run('answer <- 42')
     await input().pressSequentially('answ')
     await expect.poll(async () => (await offered(app))[0]).toBe('answer')
-    expect(await textAfter('Enter')).toBe('answer')
+    expect(await textAfter('Tab')).toBe('answer')
     expect(await textAfter('Enter')).toBe('')
     await expect.poll(lastEntry).toEqual({ type: 'output', text: '[1] 42' })
   })

@@ -19,7 +19,6 @@ const STATS = environment('package:stats', {
   sd: 'function',
   if: 'function',
   'ts<-': 'function',
-  mdn: 'numeric',
 })
 const COLUMNS = ['height', 'my col'].map((name) => ({ name, type: 'numeric' }))
 
@@ -95,22 +94,16 @@ test.each([
 })
 
 test.each([
+  ['y ~ med', false],
   ['df', false],
-  ['df$height', false],
-  ['x <- mdn', false],
-  ['x <- TRUE', false],
-  ['med <- 1\nmed', false],
+  ['df$h', false],
+  ['stats::s', false],
   ['median(', false],
-  ['fit()$med', false],
-  ['?median', false],
-  ['select(\nmda', false],
-  ['y ~\nMed', false],
-  ['med', true],
-  ['median(1)\nmedian', true],
-  ['# med\n"med"\nmed', true],
-  ['h <- 1\ndf$h', true],
+  ['library(', false],
+  ['fit()$', false],
   ['df$', true],
   ['stats::', true],
+  ['stats:::', true],
 ])('whether Enter after %j accepts instead of ending the line: %s', async (typed, accepts) => {
   const { type, completer, offered } = textBox()
   await type(typed)
@@ -118,21 +111,28 @@ test.each([
   expect(completer.handleKey('Enter')).toBe(accepts)
 })
 
-test('Enter accepts after a whole name too when the list was asked for or walked', async () => {
+test('Enter accepts after a word too when the list was asked for or walked, also after typing on', async () => {
   const { type, completer, shown } = textBox()
   await type('median(')
   for (const key of ['ArrowDown', 'ArrowUp', 'Enter']) completer.handleKey(key)
   expect(shown()).toBe('median(na.rm = |')
-  await type('mdn')
+  await type('me')
   completer.query('manual')
+  await type('med')
   completer.handleKey('Enter')
   expect(shown()).toBe('median(|)')
+  await type('med')
+  expect(completer.handleKey('Enter')).toBe(false)
+  await type('med')
+  completer.query('manual')
+  await type('median(')
+  expect(completer.handleKey('Enter')).toBe(false)
 })
 
 test('an accepted name is not offered again, while an accepted call offers its arguments', async () => {
   const { type, completer, offered } = textBox()
   await type('ls')
-  expect([completer.handleKey('Enter'), offered()]).toEqual([true, []])
+  expect([completer.handleKey('Tab'), offered()]).toEqual([true, []])
   await type('medi')
   completer.handleKey('Tab')
   await expect.poll(offered).toContain('na.rm')

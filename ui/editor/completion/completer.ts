@@ -1,6 +1,5 @@
 import { createStore } from 'zustand'
 import { type CompletionCandidate, type CompletionResult, getCompletions } from './candidates'
-import { isFinished } from './finished'
 import { createSessionNames } from './session-names'
 import { expandSnippet } from './snippets'
 
@@ -37,9 +36,9 @@ type Trigger = 'typing' | 'manual' | 'acceptance'
 function opensPopup({ candidates, from, to, quoted }: CompletionResult, text: string, trigger: Trigger): boolean {
   if (candidates.length === 0) return false
   if (trigger === 'manual') return true
-  // Offering the name just accepted again would keep Enter from ever getting past it.
+  // The name just accepted is not offered again.
   if (to > from) return trigger === 'typing'
-  // Only a quote that opens a string invites a name; Enter after a closing one is meant to end the line.
+  // Only a quote that opens a string invites a name.
   return text[from - 1] === '"' ? quoted : /[$(:[]/.test(text.charAt(from - 1))
 }
 
@@ -67,10 +66,8 @@ export function createCompleter(host: CompletionHost) {
     const caret = opensPopup(result, text, trigger) && host.caretRect(from)
     const previous = store.getState()
     const selected = previous && previous.selected < candidates.length ? previous.selected : 0
-    // Typing on may put an entry under the selection that the user never moved to.
-    const isStillChosen =
-      selected > 0 && previous?.isWanted && previous.candidates[selected]?.label === candidates[selected]?.label
-    const isWanted = trigger === 'manual' || Boolean(isStillChosen)
+    // Typing on leaves it the same list as long as it is for the same name.
+    const isWanted = trigger === 'manual' || (previous?.from === from && previous.isWanted)
     store.setState(caret ? { candidates, selected, isWanted, from, to, caret } : null, true)
   }
 
@@ -106,14 +103,9 @@ export function createCompleter(host: CompletionHost) {
     query('acceptance')
   }
 
-  /** A list that came unasked must not take the Enter after a whole name, nor for a loose match. Tab accepts any. */
-  function endsLine(): boolean {
-    const state = store.getState()
-    if (!state || !lastQuery || state.isWanted) return false
-    const typed = lastQuery.text.slice(state.from, lastQuery.offset)
-    const { label = '', insertText = '' } = state.candidates[state.selected] ?? {}
-    if (!label.startsWith(typed) && !insertText.startsWith(typed)) return true
-    return isFinished(lastQuery.text, lastQuery.offset, state.candidates, names.deps().index)
+  /** There is a candidate for nearly every word, so a list that came unasked leaves Enter to the line. */
+  function takesEnter({ isWanted, from, to }: CompletionState): boolean {
+    return isWanted || (from === to && /[\w.](\$|:::?)$/.test(lastQuery?.text.slice(0, from) ?? ''))
   }
 
   const popupKeys: Record<string, () => void> = {
@@ -126,10 +118,10 @@ export function createCompleter(host: CompletionHost) {
 
   /** To be given every key before the host acts on it. True when the open list used it up. */
   function handleKey(key: string): boolean {
-    if (key === 'Enter' && endsLine()) close()
-    const action = store.getState() && popupKeys[key]
+    const state = store.getState()
+    const action = state && (key !== 'Enter' || takesEnter(state)) && popupKeys[key]
     if (action) action()
-    else if (['Escape', 'ArrowLeft', 'ArrowRight', 'Home', 'End'].includes(key)) close()
+    else if (['Enter', 'Escape', 'ArrowLeft', 'ArrowRight', 'Home', 'End'].includes(key)) close()
     return Boolean(action)
   }
 

@@ -21,8 +21,6 @@ export type EnvIndex = {
   /** One per name: the first on the search path hides the others, as in R. */
   functions: IndexedFunction[]
   byName: Map<string, IndexedObject>
-  /** What packages hold besides functions, such as `pi` and `iris`: never offered, but known to be whole names. */
-  packageValues: Set<string>
 }
 
 function indexUserObject(object: EnvironmentObject, envName: string): IndexedObject {
@@ -39,7 +37,6 @@ export function buildEnvIndex(source: EnvironmentListing, systemNames: readonly 
   const serverNames = new Set(systemNames)
   const objects: IndexedObject[] = []
   const functions = new Map<string, IndexedFunction>()
-  const packageValues = new Set<string>()
   for (const environment of source) {
     const pkg = environment.isSearchPath ? environment.name.replace(/^package:/, '') : undefined
     for (const object of environment.objects) {
@@ -47,11 +44,10 @@ export function buildEnvIndex(source: EnvironmentListing, systemNames: readonly 
       if (environment.name === GLOBAL_ENV && isServersObject(object, serverNames)) continue
       if (object.class === 'function') {
         if (!functions.has(name)) functions.set(name, { name, pkg })
-      } else if (environment.isSearchPath) packageValues.add(name)
-      else objects.push(indexUserObject(object, environment.name))
+      } else if (!environment.isSearchPath) objects.push(indexUserObject(object, environment.name))
     }
   }
   const byName = new Map(objects.toReversed().map((object) => [object.name, object]))
-  latest = { source, systemNames, objects, functions: [...functions.values()], byName, packageValues }
+  latest = { source, systemNames, objects, functions: [...functions.values()], byName }
   return latest
 }

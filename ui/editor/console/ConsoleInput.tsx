@@ -44,7 +44,6 @@ export function ConsoleInput() {
   function send() {
     const code = text.trim()
     if (!code) return
-    completer.close()
     recalled.current = null
     setText('')
     void runCode(code)
