@@ -55,7 +55,7 @@ describe('the console', () => {
     expect(await input().inputValue()).toBe('1')
   })
 
-  test('counts the seconds of an evaluation and interrupts it', async () => {
+  test('counts the seconds of an evaluation, and interrupts it and what waits behind it', async () => {
     await input().fill('message("asleep"); Sys.sleep(600)')
     await input().press('Enter')
     await expect.poll(lastEntry).toMatchObject({ text: 'asleep' })
@@ -63,6 +63,16 @@ describe('the console', () => {
     await app.page.getByRole('menuitem', { name: 'Kill process' }).click()
     await expect.poll(lastEntry).toEqual({ type: 'error', text: expect.stringMatching(/interrupt/i) })
     await button('Idle').waitFor()
+
+    for (const code of ['n <- 0; repeat n <- n + 1', 'saveRDS(n, "partial.rds")']) {
+      await input().fill(code)
+      await input().press('Enter')
+    }
+    await button(/^Running — [1-9]\d*s$/).click({ button: 'right' })
+    await app.page.getByRole('menuitem', { name: 'Kill process' }).click()
+    await expect.poll(lastEntry).toEqual({ type: 'error', text: expect.stringContaining('Not run') })
+    await app.run('file.exists("partial.rds")')
+    expect(await lastEntry()).toEqual({ type: 'output', text: '[1] FALSE' })
     await app.run('1 + 1')
     expect(await lastEntry()).toEqual({ type: 'output', text: '[1] 2' })
   })

@@ -71,7 +71,9 @@ function useScript(mode: Dialect, { aspect, annotations, activeView }: CodeSetti
   }
 
   async function run(exportOpts?: MapExportOptions) {
-    const result = await settled(rClient.execute(generate({ ...params, facts: await whenKnown, exportOpts })))
+    const { interrupted } = rClient
+    const script = generate({ ...params, facts: await whenKnown, exportOpts })
+    const result = await settled(rClient.execute(script, interrupted))
     if (!result.success) consoleError(result.error)
   }
   return { code: generate(params), run }

@@ -104,6 +104,7 @@ export async function runTool(
   pipeline: ToolPipeline | null,
   onlyView: boolean,
 ): Promise<boolean> {
+  const { interrupted } = rClient
   const planNow = async () => planTool(tool, form, pipeline, await currentSession(chosenObjects(tool, form.values)))
   let plan = await planNow()
   const { output } = plan
@@ -119,6 +120,7 @@ export async function runTool(
   for (const input of plan.inputs) await checkSelection(input)
   for (const input of plan.inputs) await loadMethods(input)
   await collect(plan.inputs, onlyView)
+  interrupted.throwIfAborted()
   await runOrThrow(codeOf(plan))
   showResult(output, output !== '' && tool.output !== 'raster')
   return true

@@ -25,7 +25,10 @@ beforeAll(async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const address = server.address()
   shell.port = typeof address === 'object' && address ? address.port : 0
-  vi.stubGlobal('desktopBridge', { r: { getPort: () => shell.port, getToken: () => shell.token }, power: shell })
+  vi.stubGlobal('desktopBridge', {
+    r: { getPort: () => shell.port, getToken: () => shell.token, interrupt() {} },
+    power: shell,
+  })
   await client.connect()
 })
 afterEach(stopListening)
@@ -64,6 +67,19 @@ test('a save does not overtake evaluations that wait for their turn', async () =
   const all = Promise.all([client.execute('slow()'), client.execute('x <- 1'), client.envSave([], 'a.RData')])
   for (const output of ['first', 'second', 'third']) await answer(200, { success: true, output })
   expect(await all).toMatchObject([{ output: 'first' }, { output: 'second' }, { output: 'third' }])
+})
+
+test('an interrupt withdraws the evaluations that wait, but no save and nothing that comes later', async () => {
+  const { interrupted } = client
+  const before = [client.execute('slow()'), client.execute('write.csv(x)'), client.envSave([], 'a.RData')]
+  const settled = Promise.allSettled(before)
+  await expect.poll(() => waiting.length).toBe(1)
+  client.interrupt()
+  const later = Promise.allSettled([client.execute('late()', interrupted), client.execute('1')])
+  for (const output of ['Interrupted', 'saved', 'later']) await answer(200, { success: true, output })
+  const notRun = { reason: { message: 'Not run: R was interrupted while this waited.' } }
+  expect(await settled).toMatchObject([{ value: { output: 'Interrupted' } }, notRun, { value: { output: 'saved' } }])
+  expect(await later).toMatchObject([notRun, { value: { output: 'later' } }])
 })
 
 test('a new R gets nothing that was meant for the old one, and does not wait for its replies', async () => {

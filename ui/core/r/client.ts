@@ -20,6 +20,7 @@ export class RClient extends RTransport {
   private readonly evaluationListeners = new Set<(code: string) => void>()
   private readonly inOrder = createQueue()
   private unanswered = 0
+  private nextInterrupt = new AbortController()
 
   // Session
 
@@ -35,12 +36,13 @@ export class RClient extends RTransport {
   sessionReset() {
     return this.change('/session/reset', {})
   }
-  /** `signal` withdraws code that still waits for its turn; what R has begun goes on. */
-  async execute(code: string, signal?: AbortSignal) {
+  /** `signal` and an interrupt withdraw code that still waits for its turn; what R has begun is `interrupt`'s alone. */
+  async execute(code: string, signal = this.interrupted) {
+    const withdrawn = AbortSignal.any([signal, this.interrupted])
     const { setExecuting } = useSessionStore.getState()
     if (++this.unanswered === 1) setExecuting(true)
     try {
-      return await withPowerBlock(() => this.change<{ output: string }>('/r/execute', { code }, signal))
+      return await withPowerBlock(() => this.change<{ output: string }>('/r/execute', { code }, withdrawn))
     } finally {
       setExecuting(--this.unanswered > 0)
       for (const listener of this.evaluationListeners) listener(code)
@@ -51,7 +53,14 @@ export class RClient extends RTransport {
     this.evaluationListeners.add(listener)
     return () => void this.evaluationListeners.delete(listener)
   }
+  /** Aborts with the next interrupt: for those who ask R something before the evaluation that the user wants. */
+  get interrupted(): AbortSignal {
+    return this.nextInterrupt.signal
+  }
+  /** What waits behind the running evaluation was meant for its whole result. Saves keep their turn. */
   interrupt(): void {
+    this.nextInterrupt.abort(new Error('Not run: R was interrupted while this waited.'))
+    this.nextInterrupt = new AbortController()
     void globalThis.desktopBridge?.r.interrupt()
   }
 
