@@ -34,8 +34,13 @@
   attributes <- attributes(column)
   if (is.null(attributes)) return(list(values = column))
   attributes$names <- NULL
-  c(.tvik_sql_values(column), list(shape = list(attributes = attributes, type = typeof(column))))
+  c(.tvik_sql_values(column), list(shape = list(attributes = .tvik_lasting(attributes), type = typeof(column))))
 }
+
+# Some readers leave a pointer beside the data, such as readr to the problems it met.
+.tvik_lasting <- function(attributes) Filter(.survives_saving, attributes)
+
+.tvik_serialize_by_row <- function(by_row) .tvik_serialize_rds(by_row, toString(names(by_row$kept)))
 
 # A column that has attributes, as one of the few classes that the driver knows.
 .tvik_sql_values <- function(column) {
@@ -130,7 +135,7 @@
   by_row <- list(row_names = if (.row_names_info(frame) >= 0L) attr(frame, "row.names"), kept = field("kept"))
   own <- setdiff(names(attributes(frame)), c("names", "row.names", ".internal.selfref", "index"))
   structure(
-    list(frame = attributes(frame)[own], columns = field("shape"), by_row = .tvik_serialize_rds(by_row)),
+    list(frame = .tvik_lasting(attributes(frame)[own]), columns = field("shape"), by_row = .tvik_serialize_by_row(by_row)),
     class = "tvik_shape"
   )
 }
@@ -155,7 +160,7 @@
   if (!is.null(encoded$kept) || !is.null(shape$columns[[column]]$kept)) {
     by_row <- .tvik_shape_by_row(shape)
     by_row$kept[[column]] <- encoded$kept
-    shape$by_row <- .tvik_serialize_rds(by_row)
+    shape$by_row <- .tvik_serialize_by_row(by_row)
   }
   shape$columns[[column]] <- encoded$shape
   shape

@@ -107,11 +107,11 @@
   ))
 }
 
-# The bytes of an RDS file. Objects of terra and geos are packed, as they would load dead.
-.tvik_serialize_rds <- function(obj) {
+# The bytes of an RDS file. Objects of terra and geos are packed, as they would load dead. `name` is for the refusal.
+.tvik_serialize_rds <- function(obj, name = class(obj)[1L]) {
   packer <- .new_packer()
   on.exit(packer$restore())
-  packed <- packer$pack_all(stats::setNames(list(obj), class(obj)[1L]), quiet = character())
+  packed <- packer$pack_all(stats::setNames(list(obj), name), quiet = character())
   if (length(packed$problems) > 0L) stop("Not saved: this ", packed$problems, call. = FALSE)
   .tvik_gzip(serialize(packed$objects[[1L]], NULL))
 }

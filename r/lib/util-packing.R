@@ -144,6 +144,13 @@
   list(pack_all = pack_all, restore = restore)
 }
 
+# Whether a saved `x` will work after loading.
+.survives_saving <- function(x) {
+  packer <- .new_packer()
+  on.exit(packer$restore())
+  length(packer$pack_all(list(x = x), quiet = character())$problems) == 0L
+}
+
 # An object that can't be turned back, say for a missing package, stays packed and loses nothing.
 .unpack_all <- function(objects, packed_names) {
   walk <- .new_walk(function(x) {

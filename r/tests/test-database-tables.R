@@ -48,6 +48,19 @@ test_that("objects come back identical", {
   expect_equal(server$value("c(terra::crds(p[[1]]))"), c(1, 2))
 })
 
+test_that("a table comes without the attributes that would load dead, and no refusal names our own parts", {
+  db <- local_database(server)
+  pointer <- 'methods::new("externalptr")'
+  with_pointers <- "structure(%s, problems = %s, more = list(%s), kept = quote(a))"
+  read <- sprintf(with_pointers, "data.frame(a = 1:2)", pointer, pointer)
+  column <- sprintf("data.frame(a = %s)", sprintf(with_pointers, "1:2", pointer, pointer))
+  db$save(read, "t")
+  expect_identical(db$load("t"), structure(data.frame(a = 1:2), kept = quote(a)))
+  db$save(column, "t")
+  expect_identical(db$load("t"), data.frame(a = structure(1:2, kept = quote(a))))
+  expect_match(db$try_save(sprintf("data.frame(id = 1, doc = I(list(%s)))", pointer), "t")$error, "this 'doc' will not work")
+})
+
 test_that("a refused import leaves the old object", {
   db <- local_database(server)
   db$save("cars", "t")
