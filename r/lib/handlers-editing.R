@@ -8,10 +8,14 @@ handle_spatial_column <- function(body) {
   .success_response(
     isTable = is.data.frame(object),
     classes = as.list(class(object)),
-    columns = .mapply(function(name, x) list(name = name, type = class(x)[[1L]]), list(names(columns), columns), NULL),
+    columns = .mapply(
+      function(name, x) list(name = name, type = class(x)[[1L]], storage = .column_storage(x)),
+      list(names(columns), columns), NULL
+    ),
     sfColumn = attr(object, "sf_column"),
     totalRows = length(geometry),
     type = class(geometry)[[1L]],
+    storage = .column_storage(geometry),
     hasZM = .has_z_or_m(geometry),
     projected = .or_else(.tervik_is_projected(sf::st_crs(wk::wk_crs(geometry) %||% NA)), FALSE)
   )

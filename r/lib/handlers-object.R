@@ -39,7 +39,9 @@
 
 # What a column holds, which a class such as "AsIs" or "haven_labelled" doesn't tell.
 .column_storage <- function(x) {
-  if (is.data.frame(x) || NCOL(x) > 1L) "nested" else if (is.factor(x)) "factor" else typeof(x)
+  if (is.data.frame(x) || NCOL(x) > 1L) return("nested")
+  if (inherits(x, "sfc") && !is.null(names(x))) return("named")
+  if (is.factor(x)) "factor" else typeof(x)
 }
 
 # The kept text has the comments, but R 4.2 cuts it wrongly after a letter outside ASCII on its line.

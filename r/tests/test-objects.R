@@ -113,6 +113,9 @@ test_that("spatial objects are listed, and given in longitude and latitude", {
   expect_equal(layer[[2L]][c("properties", "geometry")], list(properties = list(n = NULL), geometry = NULL))
   expect_equal(features("arc")[[1L]]$geometry$type, "LineString")
 
+  server$run("named <- layer; names(named$geom) <- 1:3")
+  expect_equal(chunk("dataframe", "named")$storages, list("double", "named"))
+
   expect_match(server$post("/spatial/wkt", name = "arc", row = 0)$wkt, "^CIRCULARSTRING \\(0 0, 1.12345678[89]")
   expect_match(server$post("/spatial/wkt", name = "layer", row = 2, column = "geom")$wkt, "^POINT \\(17[45]")
   expect_failure_reply(server$post("/spatial/wkt", name = "layer", row = 3), 200L, "out of range")

@@ -55,7 +55,7 @@ export type DataFrameChunk = {
   /** All classes of the table, and the active geometry column of an sf object: code that changes it depends on both. */
   classes: string[]
   sfColumn: string | null
-  /** For each column "nested" (a matrix or a table), "factor", or its `typeof`. */
+  /** For each column "nested" (a matrix or a table), "named" (geometries with names), "factor", or its `typeof`. */
   storages: string[]
 }
 export type MatrixChunk = { nrow: number; ncol: number; type: string; rows: string[][] }
@@ -80,11 +80,12 @@ export type SpatialObjectInfo = {
 export type GeometryColumnInfo = {
   isTable: boolean
   classes: string[]
-  columns: ColumnInfo[]
+  columns: (ColumnInfo & { storage: string })[]
   sfColumn: string | null
   totalRows: number
   /** The column's first class, such as "sfc_POLYGON" or "geos_geometry". */
   type: string
+  storage: string
   hasZM: boolean
   projected: boolean
 }

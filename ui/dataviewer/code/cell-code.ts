@@ -1,7 +1,7 @@
 import { isFactorColumn, isListColumn } from '@/core/column-types'
 import { rStr } from '@/core/r/code'
 import { TIME_READERS } from '@/core/r/time-values'
-import { columnAt, columnExpression, columnSubscript, isSfDataTable, type TableShape } from './table-shape'
+import { columnAt, columnExpression, columnSubscript, refusesRows, type TableShape } from './table-shape'
 
 const NUMBER = String.raw`(?:(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?|0x[\da-f]+)`
 const NUMBER_LITERAL = new RegExp(`^(?:[+-]?${NUMBER}|(?:[+-]?${NUMBER} *[+-] *|[+-])?${NUMBER}i)$`, 'i')
@@ -74,7 +74,7 @@ const MEASURES = ['units', 'difftime']
 
 /** Such a cell is written as `df$price[3]`, since the table refuses `df[3, "price"]`. */
 export const isWrittenThroughColumn = (table: TableShape, type: string) =>
-  isSfDataTable(table) || (table.classes.includes('tbl_df') && MEASURES.includes(type))
+  refusesRows(table) || (table.classes.includes('tbl_df') && MEASURES.includes(type))
 
 /** Rows and columns are counted from 0. Throws for a cell that stands for several values. */
 export function tableCellCode(table: TableShape, row: number, index: number, value: TypedValue): string {

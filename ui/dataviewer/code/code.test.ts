@@ -2,7 +2,7 @@
 import { fileURLToPath } from 'node:url'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { rStr } from '@/core/r/code'
-import { runR } from '../../../tests/support/r'
+import { currentPackages, runR } from '../../../tests/support/r'
 import { type ColumnForm, emptyColumnForm, matrixColumnCode, newColumn, vectorConversion } from './add-column-code'
 import { matrixCellCode, tableCellCode, vectorCellCode } from './cell-code'
 import { changeTypeCode, deleteColumnCode, renameColumnCode, reorderColumnsCode } from './column-code'
@@ -148,6 +148,41 @@ const forNewGeometryRows = [
   ],
 )
 
+const ROADS = `sf::st_sf(id = 1:3, k = c("a", "a", "b"), geom = ${POINTS}$geom)`
+const ROAD_COLUMNS = 'id:integer, k:character, geom:sfc_POINT'
+const named = (layer: string) => `{ p <- ${layer}; p$geom <- stats::setNames(p$geom, 7:9); p }`
+const onNamed = ROAD_COLUMNS.replace('POINT', 'POINT:named')
+const groupedLayer = table(`dplyr::group_by(${ROADS}, k)`, 'sf grouped_df tbl_df', ROAD_COLUMNS)
+const rowwiseLayer = table(`dplyr::rowwise(${ROADS}, k)`, 'sf rowwise_df tbl_df', ROAD_COLUMNS)
+
+const forOddLayers = [
+  groupedLayer,
+  rowwiseLayer,
+  table(`sf::st_as_sf(tibble::as_tibble(${ROADS}))`, 'sf tbl_df', ROAD_COLUMNS),
+  table(named(ROADS), 'sf', onNamed),
+  table(named(`dplyr::group_by(${ROADS}, k)`), 'sf grouped_df tbl_df', onNamed),
+  table(named(`sf::st_as_sf(data.table::as.data.table(${ROADS}))`), 'sf data.table', onNamed),
+  table(named(`as.data.frame(${ROADS})`), '', onNamed, { sfColumn: null }),
+].flatMap((x): Case[] => {
+  const cases: [string, string, string][] = [
+    ['cell', tableCellCode(x, 1, 0, { text: '9' }), 'identical(x$id, c(1L, 9L, 3L))'],
+    ['grouping cell', tableCellCode(x, 1, 1, { text: 'b' }), 'identical(x$k, c("a", "b", "b"))'],
+    ['rename', renameColumnCode(x, 1, 'a "b"'), `identical(names(x), c("id", 'a "b"', "geom"))`],
+    ['append', appendRowCode(x), 'identical(x$id, c(1:3, NA)) && sf::st_is_empty(x$geom)[4]'],
+    ['delete row', deleteRowCode('x', 1), 'identical(x$id, c(1L, 3L))'],
+    ['delete column', deleteColumnCode(x, 0), 'identical(names(x), c("k", "geom"))'],
+    ['add column', add(x, { colName: 'n', formula: 'id * 2' }), 'identical(x$n, c(2, 4, 6))'],
+  ]
+  const about = `${x.columns[2]?.storage ?? ''} ${x.classes.join(', ')}`.trim()
+  return cases.map(([title, code, check]) => [
+    `${about}: ${title}`,
+    x,
+    code,
+    `${check} && identical(class(x), class(was)) && inherits(x$geom, "sfc_POINT") && sf::st_crs(x$geom)$epsg == 4326 &&
+      identical(names(x$geom)[1], names(was$geom)[1]) && nrow(dplyr::mutate(x, q = 1)) == nrow(x)`,
+  ])
+})
+
 const forDateTexts = ['character', 'factor'].flatMap((type): Case[] => {
   const texts = (values: string) => table(`data.frame(d = as.${type}(c(${values})))`, '', `d:${type}`)
   const [good, bad] = [texts('"", NA, "2021-12-25"'), texts('"2021/12/24", "25/12/2021"')]
@@ -186,6 +221,21 @@ const CASES: Case[] = [
   ...forNamesakes,
   ...forDateTexts,
   ...forNewGeometryRows,
+  ...forOddLayers,
+  [
+    'rename the geometry of a grouped layer',
+    groupedLayer,
+    renameColumnCode(groupedLayer, 2, 'shape'),
+    'identical(sf::st_geometry(x), was$geom) && dplyr::group_vars(x) == "k"',
+  ],
+  ...[groupedLayer, rowwiseLayer].map(
+    (x): Case => [
+      `delete what a ${x.classes[1]} is grouped by`,
+      x,
+      deleteColumnCode(x, 1),
+      'inherits(x, "sf") && identical(names(dplyr::mutate(x, q = 1)), c("id", "geom", "q"))',
+    ],
+  ),
   ['append to an empty layer', noPoints, appendRowCode(noPoints), 'inherits(x, "sf") && identical(rownames(x), "1")'],
   ['append beside a geos column', withGeos, appendRowCode(withGeos), 'length(x$g) == 4 && is.na(x$g[4])'],
   ['append to a lone geos column', onlyGeos, appendRowCode(onlyGeos), 'nrow(x) == 4 && is.na(x$g[4])'],
@@ -292,11 +342,14 @@ judge <- function(make, code, check) {
   writeLines(gsub("\\n", " ", verdict))
 }`
 
-describe('in R', () => {
+describe.each([
+  ['in R', () => ({})],
+  ['with current packages', currentPackages],
+])('%s', (_, packages) => {
   let verdicts: string[] = []
   beforeAll(async () => {
     const calls = CASES.map(([, { make }, code, check]) => `judge(${[make, code, check].map(rStr).join(', ')})`)
-    verdicts = (await runR([JUDGE, ...calls].join('\n'))).trim().split(/\r?\n/)
+    verdicts = (await runR([JUDGE, ...calls].join('\n'), { env: packages() })).trim().split(/\r?\n/)
   }, 120_000)
 
   test.each(CASES.map(([title, , code], index) => ({ title, code, index })))('$title', ({ code, index }) => {

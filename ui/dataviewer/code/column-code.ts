@@ -1,7 +1,15 @@
 import type { ColumnType } from '@/core/column-types'
 import { rStr } from '@/core/r/code'
 import { conversion } from '@/core/r/conversion'
-import { columnAt, columnExpression, columnSubscript, hasOwnName, isDataTable, type TableShape } from './table-shape'
+import {
+  columnAt,
+  columnExpression,
+  columnSubscript,
+  hasOwnName,
+  isDataTable,
+  isGroupedLayer,
+  type TableShape,
+} from './table-shape'
 
 const isActiveGeometry = (table: TableShape, index: number) =>
   table.columns.findIndex(({ name }) => name === table.sfColumn) === index
@@ -29,7 +37,9 @@ export function renameColumnCode(table: TableShape, index: number, name: string)
   const old = columnSubscript(table, index)
   const rename = isDataTable(table)
     ? `data.table::setnames(${path}, ${old}, ${rStr(name)})`
-    : `names(${path})[${hasOwnName(table, index) ? `names(${path}) == ${old}` : old}] <- ${rStr(name)}`
+    : isGroupedLayer(table)
+      ? `${path} <- dplyr::rename(${path}, ${rStr(name)} = ${old})`
+      : `names(${path})[${hasOwnName(table, index) ? `names(${path}) == ${old}` : old}] <- ${rStr(name)}`
   if (!isActiveGeometry(table, index)) {
     if (name === table.sfColumn) throw new Error(`Cannot rename the column: ${rStr(name)} is the geometry column`)
     return rename
@@ -37,15 +47,21 @@ export function renameColumnCode(table: TableShape, index: number, name: string)
   if (table.columns.some((column) => column.name === name)) {
     throw new Error(`Cannot rename the geometry column: there is already a column ${rStr(name)}`)
   }
-  return `${rename}\nsf::st_geometry(${path}) <- ${rStr(name)}`
+  return isGroupedLayer(table) ? rename : `${rename}\nsf::st_geometry(${path}) <- ${rStr(name)}`
 }
 
 export function deleteColumnCode(table: TableShape, index: number): string {
-  const { path } = table
+  const { path, classes } = table
+  const column = columnSubscript(table, index)
   if (isActiveGeometry(table, index)) return `${path} <- sf::st_drop_geometry(${path})`
-  // Through `[[`, a data.table would stay keyed by the column that is gone.
-  if (isDataTable(table)) return `${path} <- ${path}[, -${columnSubscript(table, index)}]`
-  return `${path}[[${columnSubscript(table, index)}]] <- NULL`
+  // Through `[[`, a data.table would stay keyed, and these grouped, by the column that is gone.
+  if (isDataTable(table)) return `${path} <- ${path}[, -${column}]`
+  if (classes.includes('rowwise_df')) {
+    const rest = `dplyr::select(dplyr::ungroup(${path}), -${column})`
+    return `${path} <- dplyr::rowwise(${rest}, dplyr::any_of(dplyr::group_vars(${path})))`
+  }
+  if (isGroupedLayer(table)) return `${path} <- dplyr::select(dplyr::ungroup(${path}, ${column}), -${column})`
+  return `${path}[[${column}]] <- NULL`
 }
 
 export function changeTypeCode(table: TableShape, index: number, type: ColumnType): string {

@@ -1,17 +1,39 @@
 import { isGeosColumn, isSfColumn } from '@/core/column-types'
-import { columnExpression, isDataTable, isSfDataTable, type TableShape } from './table-shape'
+import { columnExpression, isDataTable, refusesRows, type TableShape } from './table-shape'
 
 // Rows are counted from 0 here and from 1 in the code.
 
 const positionsOf = ({ columns }: TableShape, accepts: (type: string) => boolean) =>
   columns.flatMap(({ type }, index) => (accepts(type) ? [index] : []))
 
+/**
+ * Around code that adds one missing value to `column` of `path`: sf fails where the geometries have names. The names
+ * wait in a hidden variable, since the user's table may have any other name.
+ */
+export function keepingNames(path: string, column: string, code: string): string {
+  return `${path} <- local({
+  .names <- names(${column})
+  names(${column}) <- NULL
+  ${code.replaceAll('\n', '\n  ')}
+  names(${column}) <- c(.names, "")
+  ${path}
+})`
+}
+
 /** Appends one row of missing values, with empty geometries of their column's own type. */
 export function appendRowCode(table: TableShape): string {
+  const named = table.columns.flatMap(({ storage }, index) => (storage === 'named' ? [index] : []))
+  return named.reduce(
+    (code, index) => keepingNames(table.path, columnExpression(table, index), code),
+    appendToUnnamed(table),
+  )
+}
+
+function appendToUnnamed(table: TableShape): string {
   const { path } = table
   const sfColumns = positionsOf(table, isSfColumn).map((index) => columnExpression(table, index))
   // An sf column without rows doesn't take NA by assignment either.
-  if (isSfDataTable(table) || (sfColumns.length > 0 && table.totalRows === 0 && !isDataTable(table))) {
+  if (refusesRows(table) || (sfColumns.length > 0 && table.totalRows === 0 && !isDataTable(table))) {
     return `${path} <- ${path}[c(seq_len(nrow(${path})), NA), , drop = FALSE]\nrownames(${path}) <- NULL`
   }
   // A data.table ignores an assignment past its end.

@@ -15,8 +15,13 @@ export type TableShape = {
 
 export const isDataTable = ({ classes }: TableShape) => classes.includes('data.table') && !classes.includes('sf')
 
-/** What `st_as_sf` makes of a data.table: it takes neither `:=` nor an assignment to a row. */
-export const isSfDataTable = ({ classes }: TableShape) => classes.includes('data.table') && classes.includes('sf')
+/** By dplyr. Not every sf passes such a layer through an assignment: `names<-` and `[<-` can leave a plain table. */
+export const isGroupedLayer = ({ classes }: TableShape) =>
+  classes.includes('sf') && (classes.includes('grouped_df') || classes.includes('rowwise_df'))
+
+/** What `st_as_sf` makes of a data.table takes no assignment to a row either, nor `:=`. */
+export const refusesRows = (table: TableShape) =>
+  isGroupedLayer(table) || (table.classes.includes('data.table') && table.classes.includes('sf'))
 
 export function columnAt({ columns }: TableShape, index: number): Column {
   const column = columns[index]

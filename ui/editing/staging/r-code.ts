@@ -1,7 +1,7 @@
 import { isGeosColumn } from '@/core/column-types'
 import { qualifiedPath, rStr } from '@/core/r/code'
 import type { GeometryColumnInfo, RowGeometry } from '@/core/r/protocol'
-import { appendRowCode } from '@/dataviewer/code/row-code'
+import { appendRowCode, keepingNames } from '@/dataviewer/code/row-code'
 import { buildDeleteRowsRCode } from '@/map/model/staged-edits'
 import type { EditedColumn } from '../session'
 
@@ -31,7 +31,9 @@ ${texts('    ')}
 
 export function appendEmptyRowCode(target: CodeTarget): string {
   const path = pathOf(target)
-  return target.isTable ? appendRowCode({ ...target, path }) : `${path} <- ${path}[c(seq_along(${path}), NA)]`
+  if (target.isTable) return appendRowCode({ ...target, path })
+  const append = `${path} <- ${path}[c(seq_along(${path}), NA)]`
+  return target.storage === 'named' ? keepingNames(path, path, append) : append
 }
 
 export function deleteAddedRowsCode(target: CodeTarget, rows: readonly number[]): string {
