@@ -100,6 +100,7 @@ describe('settings', () => {
     const section = await openSection('R Backend')
     await button('Browse for Rscript…').click()
     await app.chooseFile(broken)
+    await button('Restart R').click()
     await section.getByText(/^Error: .*no such R/).waitFor()
     expect(await status()).toBe('R error')
 
@@ -109,6 +110,31 @@ describe('settings', () => {
     expect(await projectButton(app).getAttribute('title')).toBe('R connected')
     await app.run('1 + 1')
     await expect.poll(() => app.consoleEntries()).toContainEqual({ type: 'output', text: '[1] 2' })
+  })
+
+  test('no choice of an R ends a running one unasked, and the chosen one frees an R that is busy', async () => {
+    const chosen = async () => (await openSection('R Backend')).getByRole('button', { pressed: true })
+    const keeps = async (answer: string) => {
+      await app.page.keyboard.press('Escape')
+      await app.run('exists("kept")')
+      expect((await app.consoleEntries()).at(-1)).toEqual({ type: 'output', text: `[1] ${answer}` })
+    }
+    await app.run('kept <- 1')
+    const card = await chosen()
+    const path = await card.locator('.font-mono').textContent()
+    await card.click()
+    await button('Browse for Rscript…').click()
+    await app.chooseFile(path)
+    await button('Cancel').click()
+    await keeps('TRUE')
+
+    await app.page.getByLabel('R console input').fill('repeat Sys.sleep(1)')
+    await app.page.keyboard.press('Enter')
+    await button(/^Running/).waitFor()
+    await (await chosen()).click()
+    await button('Restart R').click()
+    await app.page.getByText('R restarted successfully.').waitFor()
+    await keeps('FALSE')
   })
 })
 

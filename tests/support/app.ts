@@ -128,8 +128,7 @@ export class App {
   /** Types code into the console and waits until it has run and its output is shown. */
   async run(code: string): Promise<void> {
     const input = this.page.getByLabel('R console input')
-    // After a name, Enter would accept a completion; after a blank it sends.
-    await input.fill(`${code} `)
+    await input.fill(code)
     const reply = this.page.waitForResponse(
       (response) => response.url().endsWith('/r/execute') && response.request().method() === 'POST',
       { timeout: 0 },

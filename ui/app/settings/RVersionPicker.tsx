@@ -3,7 +3,9 @@ import { FolderOpen, RefreshCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { Button } from '@/core/components/Button'
 import { ChoiceCard } from '@/core/components/ChoiceCard'
+import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { ErrorLine } from '@/core/components/fields'
+import { useSessionStore } from '@/core/stores/session'
 import { reconnectToR } from '../lifecycle/connection'
 
 const DONE_SHOWN_MS = 2500
@@ -26,6 +28,11 @@ async function detectChoices(): Promise<Choices> {
   }
 }
 
+function isIdle(): boolean {
+  const { rStatus, isExecuting } = useSessionStore.getState()
+  return rStatus === 'ready' && !isExecuting
+}
+
 async function switchR(path: string): Promise<Status> {
   try {
     await desktopBridge.r.setAndRestartR(path)
@@ -41,6 +48,7 @@ async function switchR(path: string): Promise<Status> {
 export function RVersionPicker() {
   const [choices, setChoices] = useState<Choices | null>(null)
   const [status, setStatus] = useState<Status>({ kind: 'idle' })
+  const [askedPath, setAskedPath] = useState<string | null>(null)
 
   useEffect(() => void detectChoices().then(setChoices), [])
 
@@ -56,6 +64,12 @@ export function RVersionPicker() {
 
   async function choose(path: string | null) {
     if (path === null) return
+    if (await desktopBridge.r.isReady()) setAskedPath(path)
+    else await restartWith(path)
+  }
+
+  async function restartWith(path: string) {
+    setAskedPath(null)
     const added = lists(installations, path) ? [] : [{ path, version: 'Custom path' }]
     setChoices({ installations: [...installations, ...added], selected: path })
     setStatus({ kind: 'restarting' })
@@ -71,7 +85,10 @@ export function RVersionPicker() {
           label={version}
           selected={path === selected}
           disabled={isRestarting}
-          onClick={() => choose(path)}
+          onClick={() => {
+            // Choosing the same R again is for one that hangs: nothing else frees it.
+            if (path !== selected || !isIdle()) void choose(path)
+          }}
         >
           <span className="truncate font-mono">{path}</span>
         </ChoiceCard>
@@ -87,6 +104,17 @@ export function RVersionPicker() {
         Browse for Rscript…
       </Button>
       <StatusLine status={status} />
+      {askedPath !== null && (
+        <ConfirmDialog
+          title="Restart R?"
+          confirmLabel="Restart R"
+          destructive
+          onConfirm={() => restartWith(askedPath)}
+          onCancel={() => setAskedPath(null)}
+        >
+          R ends, and every object that isn’t saved is lost.
+        </ConfirmDialog>
+      )}
     </div>
   )
 }

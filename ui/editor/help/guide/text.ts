@@ -56,7 +56,8 @@ panels comes back too, ready to be changed and run again.
 
 - The console follows the newest line by itself. Scroll up to read back; any text can be selected and copied.
 - If a command takes too long, right-click the dot at the console's top right and choose **Kill process**. Code that
-  waits behind it isn't run either.`,
+  waits behind it isn't run either.
+- If R still goes on, click the marked R in **Settings** under **R Backend**. That starts R anew, without its objects.`,
 
   environment: `
 The environment is everything R holds at this moment. Run {x <- 42} or {city <- "Tartu"} and the new object appears in
