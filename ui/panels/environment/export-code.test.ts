@@ -55,3 +55,14 @@ test.each(CASES.map(([, , value, format], index) => ({ value, format, index })))
   'plain R exports $value as $format',
   ({ index }) => expect(verdicts[index]).toBe('TRUE'),
 )
+
+test('a workbook that is cut off for want of space replaces no good one', async () => {
+  const code = buildExportCode('x', { name: 'x', class: 'data.frame' }, 'xlsx', 'out')
+  const script = `writeLines("old", "out")
+    x <- data.frame(a = rep(0.5, 9999))
+    cat(tryCatch(${code}, error = conditionMessage), readLines("out"))`
+  // No file may grow beyond 100 KB: enough for the packed workbook, but not for the sheet that goes into it.
+  const output = await runR(`writeLines(${rStr(script)}, "script.R")
+    system("trap '' XFSZ; ulimit -f 200; Rscript script.R")`)
+  expect(output).toMatch(/^The disk is full: .* old$/)
+}, 60_000)
