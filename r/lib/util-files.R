@@ -35,9 +35,11 @@
   on.exit(close(back))
   seek(back, max(0, file.size(path) - 4))
   ending <- as.integer(readBin(back, "raw", 4L))
-  if (length(ending) < 4L || sum(ending * 256^(0:3)) != written %% 2^32) {
-    stop("Could not write to ", dirname(path), ": the disk may be full", call. = FALSE)
-  }
+  if (length(ending) < 4L || sum(ending * 256^(0:3)) != written %% 2^32) .stop_for_full_disk(path)
+}
+
+.stop_for_full_disk <- function(path) {
+  stop("Could not write to ", dirname(path), ": the disk may be full", call. = FALSE)
 }
 
 # R says why a file can't be opened, closed or renamed in a warning; the error, if any, doesn't.

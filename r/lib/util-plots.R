@@ -13,6 +13,19 @@
   }
 )
 
+# The last bytes of a whole picture. The devices don't notice a disk that fills up.
+.PLOT_ENDINGS <- list(
+  png = as.raw(c(0x49, 0x45, 0x4e, 0x44, 0xae, 0x42, 0x60, 0x82)),
+  jpg = as.raw(c(0xff, 0xd9)),
+  pdf = charToRaw("%%EOF\n")
+)
+
+# R crashes when the disk fills up under jpeg(), so there must be room first: noise takes a byte per pixel.
+.prove_room <- function(file, bytes) {
+  on.exit(unlink(file))
+  tryCatch(writeBin(raw(bytes), file), warning = function(w) .stop_for_full_disk(file))
+}
+
 # Entries of a display list that set something up and leave the page as it looks.
 .SETUP_OPERATIONS <- c(
   "C_par", "C_layout", "C_clip", "C_strWidth", "C_strHeight", "C_plot_new", "C_plot_window", "palette", "palette2",
@@ -67,11 +80,15 @@
     unlink(file)
     .restore_device(previous)
   })
+  if (format == "jpg") .prove_room(file, 2 * size$width * size$height)
   do.call(.PLOT_DEVICES[[format]], c(file, size))
   own <- grDevices::dev.cur()
   tryCatch(draw(), finally = grDevices::dev.off(own))
   if (!file.exists(file)) stop("Nothing was drawn")
-  .read_bytes(file)
+  bytes <- .read_bytes(file)
+  ending <- .PLOT_ENDINGS[[format]]
+  if (!identical(utils::tail(bytes, length(ending)), ending)) .stop_for_full_disk(file)
+  bytes
 }
 
 .base64 <- function(bytes) gsub("\n", "", jsonlite::base64_enc(bytes), fixed = TRUE)

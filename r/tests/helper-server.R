@@ -79,6 +79,19 @@ local_server <- function(env = character(), token = new_token(), frame = parent.
   server
 }
 
+# Its files can't grow beyond what `limit_files(bytes)` allows, which looks to it like a full disk.
+local_limited_server <- function(frame = parent.frame()) {
+  skip_if_not(nzchar(Sys.which("prlimit")), "the size limit needs prlimit")
+  skip_if_not(grepl("bash", readLines(file.path(R.home("bin"), "R"), 1L)), "the signal is ignored through bash")
+  profile <- file.path(local_folder(frame), "ignore.sh")
+  writeLines("trap '' XFSZ", profile)
+  server <- local_server(c(BASH_ENV = profile), frame = frame)
+  server$limit_files <- function(bytes) {
+    system2("prlimit", c("--pid", server$process$get_pid(), paste0("--fsize=", bytes)))
+  }
+  server
+}
+
 add_http_client <- function(server) {
   # Gives status, headers (names in lower case) and the body as bytes.
   server$request <- function(method, path, body = NULL, token = server$token, host = NULL) {

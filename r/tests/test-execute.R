@@ -218,6 +218,17 @@ test_that("the current plot is exported at the asked size, and a preview leaves 
   expect_length(plots_of("lines(10:1)"), 1L)
 })
 
+test_that("a picture that doesn't fit on the disk is refused, and R goes on", {
+  server <- local_limited_server()
+  server$run("kept <- 1; plot(1:10)")
+  server$limit_files(4096)
+  for (format in c("png", "jpg", "pdf")) {
+    reply <- server$post("/r/plot/export", format = format, widthPx = 800, heightPx = 600, dpi = 96)
+    expect_match(reply$error, "the disk may be full", label = format)
+  }
+  expect_equal(server$value("kept"), 1)
+})
+
 test_that("a preview ends when the window has given it up, and limits nothing that follows", {
   preview <- function(code, seconds) {
     server$post("/r/plot-preview", code = code, until = (as.numeric(Sys.time()) + seconds) * 1000)

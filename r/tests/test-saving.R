@@ -124,16 +124,12 @@ test_that("saving follows a link and keeps the mode; a save that fails keeps the
 })
 
 test_that("a disk that fills up in the last buffer fails the save and keeps the old file", {
-  skip_if_not(nzchar(Sys.which("prlimit")), "the size limit needs prlimit")
-  skip_if_not(grepl("bash", readLines(file.path(R.home("bin"), "R"), 1L)), "the signal is ignored through bash")
-  profile <- in_home("ignore.sh")
-  writeLines("trap '' XFSZ", profile)
-  full <- local_server(c(BASH_ENV = profile))
+  full <- local_limited_server()
   file <- in_home("last.RData")
   full$run("x <- iris")
   full$post("/env/save", filePath = file, excludeSystem = TRUE)
   full$run("y <- cars")
-  system2("prlimit", c("--pid", full$process$get_pid(), "--fsize=600"))
+  full$limit_files(600)
   expect_failure_reply(full$post("/env/save", filePath = file, excludeSystem = TRUE), 500L, "Could not write")
   expect_equal(saved_names(file), "x")
 })
