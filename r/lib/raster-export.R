@@ -9,9 +9,13 @@ tervik_write_raster <- function(x, filename, filetype = "GTiff") {
   # GDAL would make a picture of any three bands of bytes.
   plain <- if (!terra::has.RGB(x)) "PHOTOMETRIC=MINISBLACK"
   options <- c("COMPRESS=DEFLATE", "BIGTIFF=IF_SAFER", if (filetype == "GTiff") c("TILED=YES", plain))
-  do.call(
-    terra::writeRaster,
-    c(list(.tervik_shown_labels_first(x), filename, overwrite = TRUE, filetype = filetype, gdal = options), storage)
+  # Where only the file's end finds no room on the disk, terra warns and goes on.
+  withCallingHandlers(
+    do.call(
+      terra::writeRaster,
+      c(list(.tervik_shown_labels_first(x), filename, overwrite = TRUE, filetype = filetype, gdal = options), storage)
+    ),
+    warning = function(w) if (grepl("[Ww]rit.*GDAL error", w$message)) stop(w$message, call. = FALSE)
   )
 }
 

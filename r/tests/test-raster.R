@@ -241,3 +241,10 @@ test_that("the cache drops the tile stored first", {
   }")
   expect_equal(kept, list(list(NULL, as.raw(1)), "ab|1"))
 })
+
+test_that("an export whose last bytes find no room fails", {
+  server <- local_limited_server()
+  server$run("r <- terra::rast(matrix(sin(1:1e5), 1e2)); invisible(tervik_write_raster(r, 'whole.tif'))")
+  server$limit_files(file.size(file.path(server$home, "whole.tif")) - 5000)
+  expect_match(server$execute("tervik_write_raster(r, 'cut.tif')")$error, "File too large")
+})

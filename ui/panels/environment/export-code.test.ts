@@ -61,8 +61,6 @@ test('a workbook that is cut off for want of space replaces no good one', async 
   const script = `writeLines("old", "out")
     x <- data.frame(a = rep(0.5, 9999))
     cat(tryCatch(${code}, error = conditionMessage), readLines("out"))`
-  // No file may grow beyond 100 KB: enough for the packed workbook, but not for the sheet that goes into it.
-  const output = await runR(`writeLines(${rStr(script)}, "script.R")
-    system("trap '' XFSZ; ulimit -f 200; Rscript script.R")`)
-  expect(output).toMatch(/^The disk is full: .* old$/)
-}, 60_000)
+  // Enough for the packed workbook, but not for the sheet that goes into it.
+  expect(await runR(script, { maxFileKB: 100 })).toMatch(/^The disk is full: .* old$/)
+})
