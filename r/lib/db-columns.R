@@ -23,12 +23,13 @@
   all(valid) || all(Encoding(text[!valid]) == "latin1")
 }
 
+.tvik_is_geometry <- function(column) inherits(column, c("sfc", "geos_geometry"))
+
 # `values` to stage, the SQL `cast` they need, and the column's `shape`. A column without an SQL type is kept whole
 # beside the table, which shows its text.
 .tvik_encode_column <- function(column) {
   if (!.tvik_has_sql_type(column)) {
-    is_geometry <- inherits(column, c("sfc", "geos_geometry"))
-    text <- if (is_geometry) .tervik_wkt(.tervik_as_sfc(column)) else .cell_texts(column)
+    text <- if (.tvik_is_geometry(column)) .tervik_wkt(.tervik_as_sfc(column)) else .cell_texts(column)
     return(list(values = .valid_utf8(as.character(text)), shape = list(kept = class(column)[1L]), kept = column))
   }
   attributes <- attributes(column)

@@ -105,15 +105,11 @@ handle_db_preview_object <- function(body) {
   })
 }
 
-# A query gives its geometries as bare bytes, and doesn't know their CRS.
-.tvik_refuse_geometry_query <- function(query) {
-  if (!inherits(dbplyr::remote_con(query), "duckdb_connection")) return(invisible())
-  if (any(startsWith(.tvik_query_types(query), "GEOMETRY"))) {
-    stop(
-      "Not saved: a query on a layer would lose its geometry. ",
-      "Load the layer to the environment, make the change there and save that.", call. = FALSE
-    )
-  }
+# The first geometry column of a lazy table in DuckDB.
+.tvik_query_geometry <- function(query) {
+  if (!inherits(dbplyr::remote_con(query), "duckdb_connection")) return(NULL)
+  types <- .tvik_query_types(query)
+  c(names(types)[startsWith(types, "GEOMETRY")], list(NULL))[[1L]]
 }
 
 # A lazy table is read before anything is dropped: it may be saved over its own object.
@@ -121,7 +117,8 @@ handle_db_preview_object <- function(body) {
   proxy <- .tvik_resolve_proxy(obj)
   if (!is.null(proxy)) return(.tvik_load_object(.tvik_make_meta(proxy$handle, proxy$name)))
   if (!inherits(obj, "tbl_lazy")) return(obj)
-  .tvik_refuse_geometry_query(obj)
+  # It would come as bare bytes, without its CRS.
+  if (!is.null(.tvik_query_geometry(obj))) .tvik_stop_for_geometry()
   tvik_collect(obj)
 }
 
@@ -143,7 +140,7 @@ handle_db_preview_tbl <- function(body) {
     table <- .tvik_evaluate_path(path)
     if (!inherits(table, "tbl_lazy")) stop("'", path, "' is not a lazy database table")
     rows <- tvik_collect(utils::head(table, .tvik_count_field(body, "n", 500)))
-    .tvik_grid(as.list(rows), nrow(rows))
+    c(.tvik_grid(as.list(rows), nrow(rows)), list(sfColumn = .tvik_query_geometry(table)))
   })
 }
 

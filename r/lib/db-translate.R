@@ -107,12 +107,28 @@
   ))
 }
 
+# What collect() makes of a layer is a table, with bytes or texts where the geometries were.
+.tvik_keep_geometry <- function(layer, frame) {
+  for (name in setdiff(names(frame), names(Filter(.tvik_is_geometry, as.list(frame))))) {
+    holds_bytes <- is.list(frame[[name]]) && any(vapply(frame[[name]], is.raw, NA))
+    if (holds_bytes || identical(name, layer$geometry_column)) .tvik_stop_for_geometry()
+  }
+}
+
+.tvik_stop_for_geometry <- function() {
+  stop(
+    "Not saved: a layer loses its geometry in a query. ",
+    "Load the layer to the environment, make the change there and save that.", call. = FALSE
+  )
+}
+
 # Stores `obj` under `name`, in place of whatever had that name.
 .tvik_store_object <- function(handle, name, obj, notes = NA_character_) {
   con <- .tvik_get_con(handle)
   kind <- .tvik_detect_kind(obj)
   if (kind %in% .TVIK_LAYER_KINDS) .tvik_load_spatial_ext(con, handle)
   old <- .tvik_obj_row(con, name)
+  if (isTRUE(old$kind %in% .TVIK_LAYER_KINDS) && kind %in% .TVIK_FRAME_KINDS) .tvik_keep_geometry(old, obj)
   # A pyramid written over a pyramid keeps its notes and date.
   keeps_row <- kind == "raster" && identical(old$spatial_format, "tvik_pyramid") && is.na(notes)
   .tvik_transaction(con, {

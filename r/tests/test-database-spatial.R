@@ -253,16 +253,20 @@ test_that("a layer whose datum has a grid to download is drawn without one, and 
   expect_true(server$value("sf::sf_proj_network()"))
 })
 
-test_that("a query on a layer is not saved as bytes over that layer", {
+test_that("what a query gives of a layer is not saved over that layer", {
   db <- local_database(server)
   db$save("sf::st_as_sf(cbind(cars, id = 1:50), coords = 1:2, crs = 4326)", "stops")
   before <- db$load("stops")
   db$connect("stops", "stops")
   server$run("stops <- dplyr::filter(stops, id > 40)")
-  expect_match(db$try_save("stops")$error, "would lose its geometry")
+  expect_equal(server$post("/db/preview-tbl", varName = "stops")$sfColumn, "geometry")
+  for (source in c("stops", "dplyr::collect(stops)", "dplyr::rename(dplyr::collect(stops), g = geometry)", "tvik_collect(stops)")) {
+    expect_match(db$try_save(source, "stops")$error, "loses its geometry", label = source)
+  }
   expect_identical(db$load("stops"), before)
   db$save("dplyr::select(stops, id)", "ids")
   expect_equal(db$load("ids")$id, 41:50)
+  expect_null(server$post("/db/preview-tbl", varName = "dplyr::select(stops, id)")$sfColumn)
 })
 
 test_that("a raster keeps its colour table and gains none, also in a file from before they were kept", {

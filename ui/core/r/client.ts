@@ -251,7 +251,7 @@ export class RClient extends RTransport {
     return this.dbCall(this.change('/db/import-object', { handle, sourceVarName, targetName, notes }))
   }
   dbPreviewTbl(varName: string, n = 100) {
-    return this.dbCall(this.post<P.DatabaseRows>('/db/preview-tbl', { varName, n }))
+    return this.dbCall(this.post<P.QueryRows>('/db/preview-tbl', { varName, n }))
   }
   dbRecents() {
     return this.dbCall(this.get<{ files: string[] }>('/db/recents'))

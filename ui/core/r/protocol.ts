@@ -165,6 +165,8 @@ export type ProxyRecord = { filePath: string | null; varName: string; name: stri
 
 export type DatabaseCell = string | number | boolean | null
 export type DatabaseRows = { columns: ColumnInfo[]; rows: DatabaseCell[][] }
+/** The first rows of a query; `sfColumn` is the first column that holds geometries in the database. */
+export type QueryRows = DatabaseRows & { sfColumn: string | null }
 export type DatasetChunk = DatabaseRows & { totalRows: number; pkColumn: string }
 /** `hasCurves`: the table keeps exact curves, in this box or elsewhere. */
 export type DatasetTile = { geojson: FeatureCollection<Geometry | null>; truncated: boolean; hasCurves?: boolean }

@@ -117,15 +117,19 @@ function redrawLayers({ handle, name }: DatasetRef) {
 }
 
 /** Any other lazy table is a query: its first rows can be shown, and R code written for data frames would wreck it. */
-export function lazyTableSource(object: ViewedObject): TableSource {
-  const readOnly = () =>
-    refuse(`Cannot change ${object.name}: it is a lazy database table. Use collect() to load it into R.`)
+export function lazyTableSource(object: ViewedObject, { state }: Sheet): TableSource {
+  // collect() gives no layer.
+  const remedy = state.sfColumn
+    ? 'Load the layer to the environment and make the change there.'
+    : 'Use collect() to load it into R.'
+  const readOnly = () => refuse(`Cannot change ${object.name}: it is a lazy database table. ${remedy}`)
   return {
     async read(offset, limit) {
       const reply = await rClient.dbPreviewTbl(pathOf(object), CHUNK_SIZE)
       if (!reply.success) return reply
       const rows = reply.rows.slice(offset, offset + limit).map((cells) => ({ cells: cells.map(cellText), key: null }))
-      return { ...IN_DATABASE, columns: reply.columns, totalRows: reply.rows.length, rows }
+      const { columns, sfColumn } = reply
+      return { ...IN_DATABASE, columns, sfColumn, totalRows: reply.rows.length, rows }
     },
     writeCell: readOnly,
     renameColumn: readOnly,

@@ -51,5 +51,7 @@ export function sourceOf(object: ViewedObject, sheet: Sheet): TableSource {
   const dataset = datasetOf(object)
   if (dataset) return datasetSource(dataset, sheet)
   const listed = findGlobal(useEnvironmentStore.getState().environments, object.envName, object.accessPath)
-  return (listed?.class ?? object.cls) === LAZY_TABLE_CLASS ? lazyTableSource(object) : objectSource(object, sheet)
+  return (listed?.class ?? object.cls) === LAZY_TABLE_CLASS
+    ? lazyTableSource(object, sheet)
+    : objectSource(object, sheet)
 }
