@@ -1,11 +1,9 @@
 /** The steps that both dialects write alike: fetching the basemap, and saving. */
-
-import { lengthToPixels } from '@/core/export-units'
 import { rComment, rStr } from '@/core/r/code'
 import { freeName, type ScriptLayer } from './layers'
 import { type MapCodeParams, type MapExportOptions, mapBox } from './params'
 import { getProviderInfo } from './providers'
-import { boxLiteral, call, named, written } from './r-text'
+import { boxLiteral, call, named } from './r-text'
 
 /** The code that fetches a static map's tiles, and the variable that holds them. */
 export function basemapFetch(params: MapCodeParams, [first]: readonly ScriptLayer[]) {
@@ -35,30 +33,4 @@ export const saveArguments = ({ path, width, height, units, dpi }: MapExportOpti
   device: /\.pdf$/i.test(path) && 'grDevices::cairo_pdf',
 })
 
-/** R crashes where the disk fills up under jpeg(), so there must be room first: noise takes a byte per pixel. */
-function roomForJpg({ width, height, units, dpi }: MapExportOptions, path: string): string {
-  const bytes = 2 * Math.ceil(lengthToPixels(width, units, dpi) * lengthToPixels(height, units, dpi))
-  return `local({
-  probe <- tempfile("tervik-", dirname(${path}))
-  on.exit(unlink(probe))
-  tryCatch(writeBin(raw(${bytes}), probe), warning = function(w) stop("Could not write ", ${path}, ": ", w$message))
-})`
-}
-
-/** R's other devices pass over a full disk, and leave a picture without its end. */
-function checkEnd(lastMark: string, path: string): string {
-  const end = `utils::tail(readBin(${path}, "raw", file.size(${path})), 12)`
-  return `if (length(grepRaw("${lastMark}", ${end})) == 0) stop("The disk is full: ", ${path})`
-}
-
-/** The call that saves the map, between what a full disk makes necessary. */
-export function saving(save: string, options: MapExportOptions): string {
-  const path = rStr(options.path)
-  return written([
-    /\.jpe?g$/i.test(options.path) && roomForJpg(options, path),
-    save,
-    /\.png$/i.test(options.path) && checkEnd('IEND', path),
-    /\.pdf$/i.test(options.path) && checkEnd('%%EOF', path),
-    `cat("Saved to: ", ${path}, "\\n", sep = "")`,
-  ]).join('\n')
-}
+export const saveMessage = (path: string) => `cat("Saved to: ", ${rStr(path)}, "\\n", sep = "")`

@@ -54,7 +54,6 @@ tmap_save(tm,
   device   = grDevices::cairo_pdf
 )
 if (file.access("out/a \\"b\\".pdf", 2) != 0) stop("Could not write ", "out/a \\"b\\".pdf")
-if (length(grepRaw("%%EOF", utils::tail(readBin("out/a \\"b\\".pdf", "raw", file.size("out/a \\"b\\".pdf")), 12))) == 0) stop("The disk is full: ", "out/a \\"b\\".pdf")
 cat("Saved to: ", "out/a \\"b\\".pdf", "\\n", sep = "")`)
 })
 

@@ -1,5 +1,5 @@
 import { rStr } from '@/core/r/code'
-import { basemapFetch, deviceFile, saveArguments, saving } from './fragments'
+import { basemapFetch, deviceFile, saveArguments, saveMessage } from './fragments'
 import { northArrow, scalebar, theme, titles } from './ggplot-annotations'
 import { layerComponents } from './ggplot-layers'
 import { freeName, isRaster, scriptLayers } from './layers'
@@ -25,7 +25,7 @@ function coordinates(params: MapCodeParams) {
 function save(plot: string, options: MapExportOptions, bgColor: string): string {
   // The default theme has no ground, which a JPG shows as black.
   const args = named({ filename: deviceFile(options.path), plot, ...saveArguments(options), bg: rStr(bgColor) })
-  return saving(call('ggplot2::ggsave', args), options)
+  return `${call('ggplot2::ggsave', args)}\n${saveMessage(options.path)}`
 }
 
 /** The map as a script for ggplot2; the interactive one is the same plot, handed to plotly. */

@@ -1,5 +1,5 @@
 import { rComment, rStr } from '@/core/r/code'
-import { basemapFetch, deviceFile, saveArguments, saving } from './fragments'
+import { basemapFetch, deviceFile, saveArguments, saveMessage } from './fragments'
 import { freeName, isRaster, type ScriptLayer, scriptLayers } from './layers'
 import { type MapCodeParams, type MapExportOptions, mapBox, onGlobe } from './params'
 import { getProviderInfo } from './providers'
@@ -52,14 +52,14 @@ function mapChain(params: MapCodeParams, layers: readonly ScriptLayer[], tiles: 
 
 function save(variable: string, options: MapExportOptions): string {
   const path = rStr(options.path)
-  const save = [
+  return [
     `tmap_save(${variable},`,
     indent(named({ filename: deviceFile(options.path), ...saveArguments(options) }).join(',\n')),
     ')',
     // tmap_save says nothing of a PNG that it couldn't write.
     `if (file.access(${path}, 2) != 0) stop("Could not write ", ${path})`,
+    saveMessage(options.path),
   ].join('\n')
-  return saving(save, options)
 }
 
 /** The map as a script for tmap 4. */

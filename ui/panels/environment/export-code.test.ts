@@ -1,8 +1,10 @@
+import { fileURLToPath } from 'node:url'
 import { beforeAll, expect, test } from 'vitest'
 import { rStr } from '@/core/r/code'
 import { runR } from '../../../tests/support/r'
 import { buildExportCode } from './export-code'
 
+const FUNCTIONS = `source(${rStr(fileURLToPath(new URL('../../../r/functions.R', import.meta.url)))}, chdir = TRUE)`
 const EXCEL = 'as.list(readxl::read_xlsx("out"))'
 const BERLIN = 'as.POSIXct(c("2021-07-01 00:30", NA), "Europe/Berlin")'
 const WHOLE = 'bit64::as.integer64'
@@ -33,7 +35,8 @@ const CASES = [
   ['f', 'function', 'function(x) {\n  x # why\n}', 'r', 'readLines("out")[2] == "  x # why"'],
 ] as const
 
-const JUDGE = `judge <- function(make, code, check) {
+const JUDGE = `${FUNCTIONS}
+judge <- function(make, code, check) {
   run <- function(text) eval(parse(text = text, keep.source = TRUE, encoding = "UTF-8"), globalenv())
   writeLines("old", "out")
   Sys.chmod("out", "600")
@@ -58,7 +61,8 @@ test.each(CASES.map(([, , value, format], index) => ({ value, format, index })))
 
 test('a workbook that is cut off for want of space replaces no good one', async () => {
   const code = buildExportCode('x', { name: 'x', class: 'data.frame' }, 'xlsx', 'out')
-  const script = `writeLines("old", "out")
+  const script = `${FUNCTIONS}
+    writeLines("old", "out")
     x <- data.frame(a = rep(0.5, 9999))
     cat(tryCatch(${code}, error = conditionMessage), readLines("out"))`
   // Enough for the packed workbook, but not for the sheet that goes into it.

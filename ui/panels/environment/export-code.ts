@@ -26,27 +26,6 @@ function dataExpression(path: string, { name, class: cls, tvikProxy }: Exported)
   return isPlain ? `data.frame(${name} = ${path})` : `setNames(data.frame(${path}), ${rStr(name)})`
 }
 
-/** writexl would keep only the first column of a matrix, write times in UTC, and round long integers. */
-const FOR_EXCEL = `data[] <- lapply(data, function(x) {
-    if (NCOL(x) > 1) stop("A column has columns of its own, which Excel can't hold: export as CSV", call. = FALSE)
-    if (inherits(x, "POSIXt")) return(as.POSIXct(format(x, "%F %T"), "UTC", "%F %T") + as.numeric(x) %% 1)
-    if (!inherits(x, "integer64")) return(x)
-    if (any(abs(bit64::as.integer64(x)) >= 2^53, na.rm = TRUE)) as.character(x) else as.numeric(x)
-  })`
-
-/** writexl passes over a full disk of temporary files, which cuts parts of the workbook off before their last tag. */
-const TO_EXCEL = String.raw`writexl::write_xlsx(data, part)
-    for (name in utils::unzip(part, list = TRUE)$Name) {
-      xml <- unz(part, name, "rb")
-      end <- readBin(xml, "raw", 2^20)
-      start <- rawToChar(utils::head(end, 99))
-      while (length(more <- readBin(xml, "raw", 2^20)) > 0) end <- c(utils::tail(end, 99), more)
-      close(xml)
-      root <- regmatches(start, regexpr("(?<=<)\\w[^ />]*", start, perl = TRUE))
-      is_whole <- grepl(paste0("</", root, ">\\s*$"), rawToChar(utils::tail(end, 99)), useBytes = TRUE)
-      if (!isTRUE(is_whole)) stop("The disk is full: ", tempdir(), call. = FALSE)
-    }`
-
 /** The kept text has the comments, but R 4.2 cuts it wrongly after a letter outside ASCII on its line. */
 const AS_SOURCE = String.raw`options <- c("keepNA", "keepInteger", "niceNames", "showAttributes", "digits17")
   text <- function(x, ...) paste(deparse(x, control = c(options, ...)), collapse = "\n")
@@ -57,7 +36,7 @@ const AS_SOURCE = String.raw`options <- c("keepNA", "keepInteger", "niceNames", 
 const WRITERS: Record<ExportFormat, (name: string) => [prepare: string, write: string]> = {
   csv: () => ['force(data)', 'write.csv(data, part, row.names = FALSE)'],
   txt: () => ['force(data)', 'write.table(data, part, sep = "\\t", row.names = FALSE, quote = FALSE)'],
-  xlsx: () => [`data <- as.data.frame(data)\n  ${FOR_EXCEL}`, TO_EXCEL],
+  xlsx: () => ['force(data)', 'tervik_write_xlsx(data, part)'],
   r: (name) => [AS_SOURCE, `writeLines(c(paste0(${rStr(`${rName(name)} <- `)}, data), ""), part)`],
 }
 
