@@ -13,6 +13,7 @@ import {
   userFile,
 } from './support/core'
 import { editorText, newScript } from './support/editor'
+import { PanelDriver } from './support/panels'
 
 let app: App
 beforeAll(async () => {
@@ -75,6 +76,31 @@ test('a project brings back its objects, plot, viewer and scripts; New brings ba
   expect(await isMarkedUnsaved()).toBe(false)
   const towns = await app.request('/object/dataframe', { name: 'towns', envName: '.GlobalEnv', accessPath: 'towns' })
   expect(towns.rows).toEqual([['Zürich'], ['Tromsø']])
+})
+
+test('Environment shows what a project holds, whatever a data file has brought under the same names', async () => {
+  const environment = new PanelDriver(app, 'Environment')
+  await environment.show()
+  await environment.row('towns').waitFor()
+  await app.r('save(towns, file = "towns.RData")')
+  const loadFile = async () => {
+    await environment.button('Load').click()
+    await app.page.getByRole('menuitem', { name: '.GlobalEnv' }).click()
+    await app.chooseFile(join(app.dir, 'towns.RData'))
+    await environment.row('1 loaded, hidden by the filter.').waitFor()
+  }
+  await loadFile()
+  await inMenu(/^Städte/, () => answer("Don't Save"))
+  await environment.row('towns').waitFor()
+
+  await loadFile()
+  await inMenu('New', () => answer("Don't Save"))
+  await environment.row('Objects you create appear here.').waitFor()
+  await app.run('towns <- 1')
+  await environment.row('towns').waitFor()
+
+  await inMenu(/^Städte/)
+  await environment.show(false)
 })
 
 test('a recording does not take the lines of a reloaded project for new ones', async () => {

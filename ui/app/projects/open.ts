@@ -87,8 +87,7 @@ async function restoreWork({ manifest, environmentFile }: Bundle): Promise<boole
 
 async function loadEnvironment(file: string): Promise<boolean> {
   const reply = await settled(retryOnNetworkError(() => rClient.envLoad(file, GLOBAL_ENV)))
-  if (reply.success) useEnvironmentStore.getState().addRdataLoadedNames(GLOBAL_ENV, reply.rdataLoadedNames)
-  else consoleError(`Failed to load environment: ${reply.error}`)
+  if (!reply.success) consoleError(`Failed to load environment: ${reply.error}`)
   return reply.success
 }
 
@@ -120,6 +119,10 @@ function clearWorkspaceStores(): void {
   usePlottingStore.setState({ plots: [], currentIndex: -1 })
   useSessionStore.getState().clearConsole()
   useSessionStore.setState({ consoleInputHistory: [] })
-  useEnvironmentStore.setState({ environments: [] })
+  // The panel's filter hides what a data file brought, and would hide the project's objects of the same names.
+  useEnvironmentStore.setState(({ systemNames }) => ({
+    environments: [],
+    rdataLoadedNames: { [GLOBAL_ENV]: systemNames },
+  }))
   useDatabaseStore.setState({ openDbs: {} })
 }

@@ -93,7 +93,7 @@ function classRows(objects: EnvironmentObject[], envName: string, parent: Parent
   })
 }
 
-/** Why the global environment shows nothing: a project that was just opened is all hidden. */
+/** Why the global environment shows nothing: what a data file brought is hidden. */
 function emptyNote({ objects }: EnvironmentEntry, systemNames: ReadonlySet<string>): EnvironmentRow {
   const hidden = objects.filter((object) => !isServersObject(object, systemNames)).length
   const label = hidden === 0 ? 'Objects you create appear here.' : `${hidden} loaded, hidden by the filter.`
