@@ -168,10 +168,59 @@ describe('layout', () => {
   })
 
   test('below the help, a divider widens the panel on its left and leaves the last its minimum', async () => {
-    for (const toggle of ['Help', 'Toggle Plotting Preview', 'AI Assistant']) await button(toggle).click()
+    const toggles = ['Help', 'Toggle Plotting Preview', 'AI Assistant']
+    for (const toggle of toggles) await button(toggle).click()
     await dragToCorner('help', 0, 'after')
     expect(await dragToCorner('plots', 1, 'before')).toBeCloseTo(900 - 280, -1)
     expect(await dragToCorner('plots', 0, 'before')).toBe(240)
+    for (const toggle of toggles) await button(toggle).click()
+  })
+
+  test('in the first size, open panels leave the editor its width and stay within reach, at any scale', async () => {
+    const zoomTo = async (scale: number) => {
+      const now = await app.page.evaluate(() => Number.parseFloat(getComputedStyle(document.documentElement).fontSize))
+      const steps = Math.round((scale - now / 16) * 10)
+      for (let step = 0; step < Math.abs(steps); step++)
+        await app.page.keyboard.press(`Control+${steps > 0 ? '=' : '-'}`)
+    }
+    const region = (name: string) => app.page.getByRole('region', { name, exact: true })
+    const isInSight = (name: string) =>
+      region(name).evaluate((panel) => {
+        const { left, right, top, bottom } = panel.getBoundingClientRect()
+        const isUsable = right - left > 200 && bottom - top > 150
+        // Scrolled panels lie between two pixels.
+        return isUsable && left >= 0 && right <= innerWidth && top > -1 && bottom < innerHeight + 1
+      })
+    const panels = {
+      Environment: 'Toggle Environment',
+      'Spatial editor': 'Toggle Spatial Editor',
+      Plots: 'Toggle Plotting Preview',
+      Packages: 'Toggle Packages',
+      Databases: 'Toggle Database Connections',
+      'AI Assistant': 'AI Assistant',
+      Help: 'Help',
+    }
+    onTestFinished(() => app.page.setViewportSize({ width: 1440, height: 900 }))
+    await app.page.setViewportSize({ width: 1000, height: 670 })
+    // Brings the panels' own sizes back.
+    await app.reload()
+
+    for (const scale of [1, 1.5]) {
+      await zoomTo(scale)
+      for (const [index, [name, toggle]] of Object.entries(panels).entries()) {
+        await button(toggle).click()
+        // A panel that has just opened shows itself, and the first three are in sight together.
+        for (const shown of index < 3 ? Object.keys(panels).slice(0, index + 1) : [name])
+          await expect.poll(() => isInSight(shown), { message: `${shown} beside ${name}, ${scale}` }).toBe(true)
+        expect((await region('Editor').boundingBox())?.width).toBeGreaterThanOrEqual(340)
+      }
+      for (const name of Object.keys(panels)) {
+        await region(name).evaluate((panel) => panel.scrollIntoView({ block: 'nearest' }))
+        expect(await isInSight(name), `${name}, ${scale}`).toBe(true)
+      }
+      for (const toggle of Object.values(panels)) await button(toggle).click()
+    }
+    await zoomTo(1)
   })
 
   test('the project menu stays in sight in a window too narrow for the toolbar', async () => {

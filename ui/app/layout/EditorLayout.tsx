@@ -8,6 +8,7 @@ import { openScriptFile } from '@/editor/save-tab'
 import { DatabasePanel } from '@/panels/databases/DatabasePanel'
 import { EnvironmentPanel } from '@/panels/environment/EnvironmentPanel'
 import { PackagePanel } from '@/panels/packages/PackagePanel'
+import { useColumnRoom } from './column-room'
 import { Divider } from './Divider'
 import { RightColumn } from './RightColumn'
 import { EDITOR_SHARE_LIMITS, useLayoutSizes } from './sizes'
@@ -30,7 +31,7 @@ export function EditorLayout() {
   return (
     <div className="flex h-full flex-col">
       <Toolbar />
-      <main className="flex min-h-0 flex-1">
+      <main className="flex min-h-0 flex-1 overflow-x-auto overflow-y-hidden">
         <LeftColumn />
         <CentreColumn />
         <RightColumn />
@@ -43,8 +44,12 @@ function LeftColumn() {
   const showsEnvironment = useEnvironmentStore((s) => s.isOpen)
   const showsPackages = usePackagesStore((s) => s.isOpen)
   const showsDatabases = useDatabaseStore((s) => s.isOpen)
+  const { left } = useColumnRoom()
   return (
-    <aside className="flex w-65 flex-none flex-col divide-y overflow-hidden border-r bg-panel empty:hidden">
+    <aside
+      className="flex w-65 flex-col divide-y overflow-hidden border-r bg-panel empty:hidden"
+      style={{ minWidth: left }}
+    >
       {showsEnvironment && <EnvironmentPanel />}
       {showsPackages && <PackagePanel />}
       {showsDatabases && <DatabasePanel />}
@@ -58,8 +63,9 @@ const CONSOLE = <Console />
 
 function CentreColumn() {
   const editorShare = useLayoutSizes((sizes) => sizes.editorShare)
+  const { centre } = useColumnRoom()
   return (
-    <div className="flex min-w-0 flex-1 flex-col overflow-hidden">
+    <div className="flex flex-1 flex-col overflow-hidden" style={{ minWidth: centre }}>
       <div className="flex min-h-0 flex-none flex-col" style={{ height: `${editorShare}%` }}>
         {EDITOR}
       </div>

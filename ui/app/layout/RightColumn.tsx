@@ -1,18 +1,21 @@
-import { Fragment, lazy, type ReactElement, Suspense, useSyncExternalStore } from 'react'
+import { Fragment, lazy, type ReactElement, Suspense } from 'react'
 import { useAiStore } from '@/ai/store'
 import { cn } from '@/core/components/cn'
+import { reveal } from '@/core/components/reveal'
 import { Spinner } from '@/core/components/Spinner'
 import { HelpPanel } from '@/editor/help/HelpPanel'
 import { useHelpStore } from '@/editor/help/store'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import { PlottingPanel } from '@/plots/PlottingPanel'
 import { usePlottingStore } from '@/plots/store'
+import { useColumnRoom, useWindowWidth } from './column-room'
 import { Divider } from './Divider'
 import {
   HELP_SHARE_LIMITS,
   HELP_WIDTH_LIMITS,
   helpModeLimits,
   MIN_WIDTH,
+  rowWidth,
   type SidePanelId,
   sidePanelLimits,
   useLayoutSizes,
@@ -35,14 +38,13 @@ const PANEL_META: readonly SidePanel[] = [
   { id: 'ai', name: 'AI assistant', content: onDemand(<AiChatPanel />) },
 ]
 
-function onWindowResize(listener: () => void) {
-  window.addEventListener('resize', listener)
-  return () => window.removeEventListener('resize', listener)
-}
-
-/** Help and the side panels. Their tree is the same with and without help, so that opening it reloads no map. */
+/**
+ * Help and the side panels: side by side where the window has room for that, else one below the other. Their tree is
+ * always the same, so that opening help or a panel reloads no map.
+ */
 export function RightColumn() {
   const { help, helpShare } = useLayoutSizes()
+  const { right: room } = useColumnRoom()
   const isHelpOpen = useHelpStore((s) => s.isOpen)
   const isOpen = {
     plot: usePlottingStore((s) => s.isOpen),
@@ -50,12 +52,23 @@ export function RightColumn() {
     ai: useAiStore((s) => s.isOpen),
   }
   const panels = PANEL_META.filter(({ id }) => isOpen[id])
+  const ids = panels.map(({ id }) => id)
   const hasPanels = panels.length > 0
+  const isStacked = panels.length > 1 && rowWidth(ids) > (isHelpOpen ? Math.min(help, room) : room)
+  const hasOwnWidth = isHelpOpen || isStacked
+  const minWidth = hasOwnWidth ? HELP_WIDTH_LIMITS[0] : rowWidth(ids)
 
   return (
     <>
-      {isHelpOpen && <Divider label="Resize help" size="help" limits={HELP_WIDTH_LIMITS} panel="right" />}
-      <div className="flex min-w-0 flex-col" style={{ width: isHelpOpen ? help : undefined }}>
+      {hasOwnWidth && (
+        <Divider
+          label={isHelpOpen ? 'Resize help' : 'Resize panels'}
+          size="help"
+          limits={HELP_WIDTH_LIMITS}
+          panel="right"
+        />
+      )}
+      <div className="flex flex-col" style={{ width: hasOwnWidth ? help : undefined, minWidth }}>
         {isHelpOpen && (
           <div
             className="flex flex-none flex-col overflow-hidden"
@@ -67,31 +80,37 @@ export function RightColumn() {
         {isHelpOpen && hasPanels && (
           <Divider label="Resize help height" size="helpShare" limits={HELP_SHARE_LIMITS} panel="above" />
         )}
-        <SidePanels panels={panels} isBelowHelp={isHelpOpen} />
+        <SidePanels panels={panels} isBelowHelp={isHelpOpen} isStacked={isStacked} />
       </div>
     </>
   )
 }
 
-function SidePanels({ panels, isBelowHelp }: { panels: SidePanel[]; isBelowHelp: boolean }) {
+type SidePanelsProps = { panels: SidePanel[]; isBelowHelp: boolean; isStacked: boolean }
+
+function SidePanels({ panels, isBelowHelp, isStacked }: SidePanelsProps) {
   const sizes = useLayoutSizes()
-  const windowWidth = useSyncExternalStore(onWindowResize, () => window.innerWidth)
+  const windowWidth = useWindowWidth()
   const last = panels.at(-1)
   if (!last) return null
 
   return (
-    <div className="flex min-h-0 flex-1 overflow-x-auto overflow-y-hidden">
-      {panels.map(({ id, name, content }) => {
-        const fills = isBelowHelp && id === last.id
+    <div className={cn('flex min-h-0 flex-1', isStacked && 'flex-col divide-y overflow-y-auto')}>
+      {panels.map(({ id, name, content }, index) => {
+        const fills = isStacked || (isBelowHelp && id === last.id)
         const label = `Resize ${name}`
+        // In a crowded row the left panels give way first, so that a divider stays under the pointer.
+        const flexShrink = isBelowHelp ? 1 : 100 ** (panels.length - index)
         return (
           <Fragment key={id}>
-            {!isBelowHelp && (
+            {!isBelowHelp && !isStacked && (
               <Divider label={label} size={id} limits={sidePanelLimits(id, windowWidth)} panel="right" />
             )}
             <div
-              className={cn('flex flex-col overflow-hidden', fills && 'flex-1')}
-              style={{ width: sizes[id], minWidth: MIN_WIDTH[id] }}
+              // It may open out of sight, below others.
+              ref={reveal}
+              className={cn('flex flex-col overflow-hidden', isStacked && 'min-h-48', fills && 'flex-1')}
+              style={isStacked ? undefined : { width: sizes[id], minWidth: MIN_WIDTH[id], flexShrink }}
             >
               {content}
             </div>

@@ -17,6 +17,22 @@ export const MIN_WIDTH: Record<SidePanelId, number> = { plot: 240, spatial: 300,
 const MAX_WIDTH = 700
 const ROOM_LEFT_OF_MAP = 380
 
+const LEFT_WIDTH = 260
+const CENTRE_WIDTH = 340
+
+/**
+ * The least that the left and the centre column get, and what is then left to the right one. Where a large UI scale
+ * meets a narrow window, names are cut rather than code.
+ */
+export function columnRoom(windowWidth: number, uiScale: number, hasLeftColumn: boolean) {
+  const left = hasLeftColumn ? LEFT_WIDTH * Math.min(uiScale, 1) : 0
+  const centre = Math.min(CENTRE_WIDTH * uiScale, windowWidth * 0.4)
+  return { left, centre, right: windowWidth - left - centre }
+}
+
+/** The width below which side panels can't stand side by side, each after its divider. */
+export const rowWidth = (panels: SidePanelId[]) => panels.reduce((width, id) => width + MIN_WIDTH[id] + 1, 0)
+
 /** The minimum wins where the two limits cross. */
 export const within = ([min, max]: Limits, size: number) => clamp(size, min, max)
 
