@@ -10,8 +10,6 @@ import { serve } from '../tests/support/web-server'
 import { median, report, timeOf } from './figure'
 
 const RUNS = 3
-/** The same software WebGL, without a screen, as the application has under test. */
-const BROWSER_FLAGS = ['--ozone-platform=headless', '--use-angle=swiftshader-webgl', '--enable-unsafe-swiftshader']
 const RENDERER = join(import.meta.dirname, '../node_modules/maplibre-gl/dist')
 
 let app: App
@@ -44,7 +42,7 @@ async function bareDrawing(file: string, size: { width: number; height: number }
   const browser = await chromium.launch({
     executablePath: findBrowser() ?? undefined,
     headless: false,
-    args: BROWSER_FLAGS,
+    args: ['--ozone-platform=headless'],
   })
   const page = await browser.newPage()
   await page.goto(address)

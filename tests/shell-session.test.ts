@@ -15,7 +15,7 @@ const popOut = () => app.page.getByRole('button', { name: 'Open in separate wind
 
 async function openPlotsPane() {
   if (!(await app.page.getByRole('region', { name: 'Plots' }).isVisible())) {
-    await app.page.getByRole('button', { name: /plots/i }).click()
+    await app.page.getByRole('button', { name: 'Toggle Plotting Preview' }).click()
   }
 }
 
@@ -90,5 +90,30 @@ test('a chart fills the Active View window, and has no bridge there or in the pa
   for (const frame of frames) {
     expect(await frame.evaluate('[typeof desktopBridge, typeof tervikToShell]')).toEqual(['undefined', 'undefined'])
   }
+  await window.close()
+})
+
+test('the Active View window hands other sites to the browser, however its page asks for them', async () => {
+  const ways = {
+    link: '<a href="https://example.org/link">',
+    tab: '<a href="https://example.org/tab" target="_blank">',
+    form: '<form action="https://example.org/form" method="post"><button>',
+    window: `<button onclick="window.open('https://example.org/window')">`,
+    script: `<button onclick="location = 'https://example.org/script'">`,
+  }
+  await openPlotsPane()
+  await app.run(
+    `htmltools::browsable(htmltools::HTML('${Object.values(ways).join('</a></form>').replaceAll("'", "\\'")}'))`,
+  )
+  await popOut()
+  const window = await app.window('/widget/')
+  const home = window.url()
+  for (const [index, way] of Object.keys(ways).entries()) {
+    const before = app.opened().length
+    // A locator would wait for ever for the navigation that the shell refuses.
+    await window.evaluate((index) => document.querySelectorAll<HTMLElement>('a, button')[index]?.click(), index)
+    await expect.poll(() => app.opened().slice(before)).toEqual([`https://example.org/${way}`])
+  }
+  expect(app.windows().map((page) => page.url())).toEqual([app.page.url(), home])
   await window.close()
 })

@@ -7,13 +7,7 @@ import { until } from './until'
 /** The folders of one application under test. */
 export type Sandbox = { home: string; userData: string; temp: string }
 
-const BROWSER_FLAGS = [
-  '--remote-debugging-port=0',
-  // For WebGL only: drawing the whole page through it costs ten times the work.
-  '--use-angle=swiftshader-webgl',
-  '--enable-unsafe-swiftshader',
-  '--lang=en-US',
-]
+const BROWSER_FLAGS = ['--remote-debugging-port=0', '--lang=en-US']
 // Not `--headless`: that mode takes no further windows from a second process.
 const HEADLESS_FLAGS = ['--ozone-platform=headless', '--ozone-override-screen-size=2560,1600']
 

@@ -21,6 +21,9 @@ export function browserFlags({ profile, address, appId, isRoot }: Launch): strin
     '--disable-extensions',
     '--disable-sync',
     '--disable-features=Translate,MediaRouter,OptimizationHints,BackForwardCache',
+    // The map needs WebGL, which a machine without a graphics card, such as most virtual ones, draws with this. It is
+    // meant for trusted pages, so no window loads another site: the main one stays on its page, see `keepOnSite` too.
+    '--enable-unsafe-swiftshader',
     // Autosaves and the socket's keep-alive must go on while the window is covered.
     '--disable-background-timer-throttling',
     // The profile holds nothing worth a prompt to unlock the keyring.

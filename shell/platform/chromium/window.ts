@@ -27,6 +27,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements Platfo
   readonly #attached: Promise<Attached>
   #pageLoad: PageLoad | null = null
   #wasLoadAsked = false
+  #askedOrigin = ''
   /** We ourselves are replacing the page. */
   #isLoading = false
   #isClosed = false
@@ -52,6 +53,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements Platfo
   load(address: string): void {
     this.#whenAttached(({ page }) => {
       this.#wasLoadAsked = true
+      this.#askedOrigin = new URL(address).origin
       this.#isLoading = true
       return page.send('Page.navigate', { url: address })
     })
@@ -125,7 +127,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements Platfo
     await Promise.all([
       page.send('Inspector.enable'),
       page.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-      ...(settings.api ? this.#link(attached) : []),
+      ...(settings.api ? this.#link(attached) : [this.#keepOnSite(attached)]),
     ])
     this.#schedulePing(page)
     return attached
@@ -155,6 +157,18 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements Platfo
       page.send('Runtime.addBinding', { name: BINDING }),
       page.send('Emulation.setDefaultBackgroundColorOverride', { color: BACKGROUND }),
     ]
+  }
+
+  /** Others' pages have no preload script that could, and a redirect or a form would get past one. */
+  #keepOnSite({ page, targetId }: Attached): Promise<unknown> {
+    page.on('Fetch.requestPaused', ({ requestId, frameId, request: { url } }) => {
+      if (frameId !== targetId || !this.#wasLoadAsked || new URL(url).origin === this.#askedOrigin) {
+        return ignoreFailure(page.send('Fetch.continueRequest', { requestId }))
+      }
+      ignoreFailure(page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }))
+      this.emit('address-requested', url)
+    })
+    return page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
   }
 
   #watchLoads({ page, targetId }: Attached): void {
