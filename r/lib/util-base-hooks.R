@@ -27,6 +27,8 @@
   # R's own would switch single-stepping on for good: every later loop would print its steps.
   .set_locked("browser", .no_browser, baseenv())
 
+  .replace_frozen_windows()
+
   if (.Platform$OS.type != "unix") return(invisible())
   .hook_command("system", "command", when = quote(isFALSE(intern)))
   .hook_command("system2", "env", when = quote(!isTRUE(stdout) && !isTRUE(stderr)))
@@ -36,6 +38,20 @@
   if (isTRUE(expr)) message("browser() can't stop here: R runs non-interactively.")
   invisible()
 })
+
+# R answers a window of its own only while it waits at its prompt, and closing a hung one ends R. The spreadsheet of
+# fix() and data.entry() waits by itself.
+.replace_frozen_windows <- function() {
+  instead <- function(package, name, hook) {
+    .rewrite_function(package, name, function(original) quote(invisible()))
+    .hook_into(package, name, hook)
+  }
+  instead("utils", "View", function(frame) {
+    force(frame$x)
+    message("To see a table, right-click it in the Environment panel and choose View/Edit.")
+  })
+  for (name in c("x11", "X11")) instead("grDevices", name, function(frame) .open_capture_device())
+}
 
 # Scripts begin by popping all sinks or closing all connections, and would print into the void from there on.
 .hide_own_sinks <- function() {

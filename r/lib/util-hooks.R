@@ -12,6 +12,7 @@
   )
   setHook("before.plot.new", .before_base_plot)
   setHook("before.grid.newpage", .before_new_page)
+  .refuse_terminal_editors()
   .install_console()
   .install_base_hooks()
 
@@ -83,4 +84,21 @@
 .show_in_console <- function(files, header, title, delete.file) {
   for (file in files) cat(gsub("_\b", "", readLines(file, warn = FALSE), fixed = TRUE), sep = "\n")
   if (delete.file) unlink(files)
+}
+
+.TERMINAL_EDITORS <- c("vi", "vim", "nvim", "nano", "pico", "ed", "joe", "micro")
+
+# Without a terminal they wait for ever, and R with them. A graphical one, chosen in the user's profile, works.
+.refuse_terminal_editors <- function() {
+  editor <- getOption("editor")
+  if (.is_text(editor) && basename(editor) %in% .TERMINAL_EDITORS) options(editor = .refuse_to_edit)
+  for (name in c("vi", "pico")) .rewrite_function("utils", name, function(original) quote(edit.default(name, file)))
+}
+
+.refuse_to_edit <- function(...) {
+  stop(
+    "R has no terminal for an editor here. Open a file with Open File in the toolbar, and an object with View/Edit ",
+    "in the Environment panel.",
+    call. = FALSE
+  )
 }

@@ -46,3 +46,15 @@ test_that("browser() says that it can't stop, and later loops run as before", {
   expect_match(text_of(socket$drain(), "stderr"), "can't stop here")
   expect_equal(server$run("for (i in 1:2) { print(i) }"), "[1] 1\n[1] 2\n")
 })
+
+test_that("what would open a frozen window or wait for a terminal doesn't", {
+  server$run("df <- data.frame(a = 1); f <- function() 1")
+  socket$drain()
+  server$run("View(df)")
+  expect_match(text_of(socket$drain(), "stderr"), "choose View/Edit")
+  server$run("x11(width = 4); options(device = 'X11'); plot(1); dev.new(); plot(2)")
+  expect_equal(sum(field(socket$drain(), "type") == "plot"), 2L)
+  for (code in c("f <- edit(f)", "fix(f)", "vi(f)", "file.edit('script.R')")) {
+    expect_failure_reply(server$execute(code), 200L, "no terminal for an editor")
+  }
+})
