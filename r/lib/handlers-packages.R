@@ -79,6 +79,16 @@ handle_packages_unload <- function(body) {
   })
 }
 
+# install.packages() offers this only to an interactive R, and refuses to install without it.
+.ensure_writable_library <- function(libraries = .libPaths()) {
+  if (any(file.access(libraries, 2L) == 0L)) return(invisible())
+  personal <- strsplit(Sys.getenv("R_LIBS_USER"), .Platform$path.sep, fixed = TRUE)[[1L]][1L]
+  # R's own way to say that the user wants none.
+  if (!.is_text(personal) || personal == "NULL") return(invisible())
+  dir.create(personal, showWarnings = FALSE, recursive = TRUE)
+  .libPaths(c(personal, .libPaths()))
+}
+
 handle_packages_addlibpath <- function(body) {
   path <- .required(body, "path")
   dir.create(path, showWarnings = FALSE, recursive = TRUE)

@@ -20,6 +20,7 @@
     viewer <- unname(Sys.which(.os_opener()))
     if (nzchar(viewer)) options(pdfviewer = viewer)
   }
+  .ensure_writable_library()
   # Rscript can't ask which mirror to use, so install.packages() would fail without one.
   repos <- getOption("repos")
   options(repos = replace(repos, repos == "@CRAN@", CRAN_REPOSITORY))

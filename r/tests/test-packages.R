@@ -62,6 +62,21 @@ test_that("an added library folder is kept in the profile, once, beside the user
   )
 })
 
+test_that("where no library is writable, packages go to the personal one, in the console and in a job", {
+  server <- local_server(env = c(R_LIBS_USER = "~/R/%V"))
+  personal <- file.path(server$home, "R", getRversion())
+  # Root may write anywhere that exists.
+  server$run(".ensure_writable_library('/no/such/library')")
+  socket <- server$socket()
+  code <- sprintf("install.packages('tiny', repos = %s)", literal(repository))
+  server$run(code)
+  expect_equal(dir(personal), "tiny")
+  unlink(file.path(personal, "tiny"), recursive = TRUE)
+  server$post("/packages/install", code = code)
+  socket$until("install_complete")
+  expect_equal(dir(personal), "tiny")
+})
+
 test_that("a package that fails to build ends in an error, after the others were installed", {
   job <- install(
     sprintf("install.packages(c('broken', 'tiny'), repos = %s, lib = %s)", literal(repository), literal(library_folder))
