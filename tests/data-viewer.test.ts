@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
+import { newScript } from './support/editor'
 import { GridDriver } from './support/grid'
 import { openInViewer, showInViewer } from './support/objects'
 
@@ -374,4 +375,12 @@ test.each([
   await headers().toEqual(['z integer', 'a integer', `${shown} integer`])
   await grid.edit(1, 3, '9')
   await inR(`unlist(${name}, use.names = FALSE)`).toBe('5 6 1 2 9 4')
+})
+
+test('the toolbar saves a script, and offers that for no grid', async () => {
+  const save = app.page.getByRole('button', { name: /^Save( As| \(Ctrl\+S\))$/ })
+  const areDisabled = () => save.evaluateAll((buttons) => buttons.map((button) => button.matches(':disabled')))
+  expect(await areDisabled()).toEqual([true, true])
+  await newScript(app)
+  expect(await areDisabled()).toEqual([false, false])
 })

@@ -20,6 +20,7 @@ import { type StoreApi, useStore } from 'zustand'
 import { useAiStore } from '@/ai/store'
 import { IconButton } from '@/core/components/IconButton'
 import { useDatabaseStore } from '@/core/stores/databases'
+import { useEditorStore } from '@/core/stores/editor'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { usePackagesStore } from '@/core/stores/packages'
 import { useHelpStore } from '@/editor/help/store'
@@ -56,8 +57,7 @@ function Tools() {
       </Group>
       <Group>
         <IconButton large icon={FolderOpen} label="Open File (Ctrl+O)" onClick={openScriptFile} />
-        <IconButton large icon={Save} label="Save (Ctrl+S)" onClick={() => saveTab()} />
-        <IconButton large icon={SaveAll} label="Save As" onClick={() => saveTabAs()} />
+        <SaveButtons />
       </Group>
       <Group>
         <LoadDataButton />
@@ -78,6 +78,17 @@ function Tools() {
 
 function Group({ children }: { children: ReactNode }) {
   return <div className="flex items-center gap-0.5">{children}</div>
+}
+
+/** What a grid shows is in R, or in a database, as soon as it is typed. */
+function SaveButtons() {
+  const disabled = useEditorStore((s) => s.getActiveTab()?.type === 'data-viewer')
+  return (
+    <>
+      <IconButton large icon={Save} label="Save (Ctrl+S)" disabled={disabled} onClick={() => saveTab()} />
+      <IconButton large icon={SaveAll} label="Save As" disabled={disabled} onClick={() => saveTabAs()} />
+    </>
+  )
 }
 
 type Look = { icon: LucideIcon; label: string }
