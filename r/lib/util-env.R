@@ -80,8 +80,9 @@ globalenv_fingerprint <- function() {
   signatures <- paste0(.first_classes(values), ":", unlist(shapes), recycle0 = TRUE)
   list(
     paste(names(values), replace(signatures, vapply(values, is.null, NA), "?"), sep = "=", collapse = ";"),
-    # As much of a vector as its preview shows. Kept as values: writing them out would be slow, and round them.
-    lapply(values[vapply(values, is.atomic, NA)], .subset, 1:6)
+    # As much of a vector as its preview shows, with the levels, units or time zone that this depends on. Kept as
+    # values: writing them out would be slow, and round them.
+    lapply(values[vapply(values, is.atomic, NA)], function(x) list(.subset(x, 1:6), attributes(x)))
   )
 }
 

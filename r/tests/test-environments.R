@@ -82,11 +82,16 @@ test_that("a lazy table is listed without knowing its rows", {
 })
 
 test_that("a change of shape or of a vector's first values is broadcast, one further in is not", {
-  start_with("v <- 1:7; n <- 5")
+  start_with("v <- 1:7; n <- 5; f <- factor('a'); d <- as.difftime(1, units = 'mins')")
   server$run("v[7] <- 5L")
   expect_length(socket$drain(), 0L)
-  server$run("n <- 9")
-  expect_equal(by_name(socket$drain()[[1L]]$data$objects)$n$preview, "9")
+  previews <- c(n = "9", f = "b", d = "1 hours")
+  changes <- c("n <- 9", "f <- factor('b')", "d <- as.difftime(1, units = 'hours')")
+  for (i in seq_along(changes)) {
+    server$run(changes[[i]])
+    name <- names(previews)[[i]]
+    expect_equal(by_name(socket$drain()[[1L]]$data$objects)[[name]]$preview, previews[[name]])
+  }
   server$run("v[8] <- 5L")
   messages <- socket$drain()
   expect_equal(field(messages, "type"), "env")
