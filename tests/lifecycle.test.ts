@@ -84,10 +84,17 @@ test('after a crash of R the session is back, and so is an edited function', asy
   await app.page.locator('.view-line').first().click()
   await app.page.keyboard.insertText(' + 1')
   await app.page.getByRole('button', { name: 'Clear console' }).click()
+  const unanswered = ['Sys.sleep(600)', '2', '3']
+  for (const code of unanswered) {
+    await app.page.getByLabel('R console input').fill(code)
+    await app.page.keyboard.press('Enter')
+  }
   await app.killR()
   await app.run('1 + 1')
 
   expect(await app.consoleEntries()).toEqual([
+    ...unanswered.map((code) => ({ type: 'input', text: `> ${code}` })),
+    { type: 'error', text: 'R ended before it answered.' },
     { type: 'error', text: 'R ended and was started anew. The objects of its session are gone.' },
     { type: 'info', text: 'R session ready.' },
     { type: 'input', text: '> 1 + 1' },

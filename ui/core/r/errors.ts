@@ -6,14 +6,22 @@ export function replyError(failure: unknown): string | null {
   return typeof error === 'string' && error !== '' ? error : null
 }
 
+/** What everything that waited for R says when it crashes or quits. */
+export const R_ENDED = 'R ended before it answered.'
+
+const hasREnded = (failure: unknown) =>
+  isConnectionLost(failure) || (failure instanceof Error && failure.message === R_ENDED)
+
+const plainText = (failure: unknown) => replyError(failure) ?? (hasREnded(failure) ? R_ENDED : null)
+
 /** What to tell the user: R's message when there is one, else the failure's kind and message. */
 export function errorText(failure: unknown): string {
-  return replyError(failure) ?? String(failure)
+  return plainText(failure) ?? String(failure)
 }
 
 /** Like `errorText`, without the kind: for a line beside a control. */
 export function errorMessage(failure: unknown): string {
-  return replyError(failure) ?? (failure instanceof Error ? failure.message : String(failure))
+  return plainText(failure) ?? (failure instanceof Error ? failure.message : String(failure))
 }
 
 /** No connection could be made, or it broke before the reply. */

@@ -1,6 +1,6 @@
 import { useSessionStore } from '../stores/session'
 import { rClient } from './client'
-import { errorText } from './errors'
+import { errorText, R_ENDED } from './errors'
 import type { ServerResponse } from './protocol'
 
 export type RunResult = ServerResponse<{ output: string }>
@@ -25,6 +25,12 @@ export function consoleError(text: string): void {
   useSessionStore.getState().addConsoleEntry('error', text)
 }
 
+/** When R ends, one line does for all the code that waited. */
+function reportFailure(error: string): void {
+  const last = useSessionStore.getState().consoleHistory.at(-1)
+  if (error !== R_ENDED || last?.text !== R_ENDED) consoleError(error)
+}
+
 /** Folds a failed request into a reply without success, so that callers have one failure to handle. */
 export function settled<Fields>(request: Promise<ServerResponse<Fields>>): Promise<ServerResponse<Fields>> {
   return request.catch((failure) => ({ success: false, error: errorText(failure) }))
@@ -35,7 +41,7 @@ export async function runCode(code: string, options: RunOptions = {}): Promise<R
   const { echo = code, history = true, reportError = true } = options
   echoCode(echo, { history })
   const result = await settled(rClient.execute(code))
-  if (!result.success && reportError) consoleError(result.error)
+  if (!result.success && reportError) reportFailure(result.error)
   return result
 }
 

@@ -2,7 +2,7 @@ import axios, { type AxiosInstance, type AxiosRequestConfig, type AxiosResponse,
 import { isJsonObject } from '../json-file'
 import { isText } from '../records'
 import { hideSecrets } from '../secrets'
-import { errorMessage } from './errors'
+import { errorMessage, R_ENDED } from './errors'
 import { untilMessage } from './message-order'
 import type { ServerResponse } from './protocol'
 
@@ -85,7 +85,7 @@ export class RTransport {
       hideSecretsIn(response.data)
       return response.data
     } catch (failure) {
-      if (config.signal?.aborted) throw new Error('R ended before it answered.')
+      if (config.signal?.aborted) throw new Error(R_ENDED)
       if (isAxiosError(failure)) {
         await untilBroadcastsArrived(failure.response)
         hideSecretsIn(failure.response?.data)
