@@ -40,7 +40,7 @@ test('every request of the contract has a handler', async () => {
 describe('R', () => {
   test('the window opens without R, and another R can be chosen there', async () => {
     const { bridge, userData, platform } = await start({ rscriptPath: '/no/such/Rscript' })
-    expect(await bridge.r.getPort()).toBeNull()
+    await expect(bridge.r.getPort()).rejects.toThrow('ENOENT')
     await bridge.widget.openPopout('w_1')
     expect(platform.windows).toHaveLength(1)
 

@@ -15,7 +15,11 @@ function rHandlers(platform: DesktopPlatform, rBridge: RBridge): BridgeHandlers[
   return {
     getPort: () => rBridge.startEnded().then(() => rBridge.port),
     isReady: () => rBridge.isReady,
-    getToken: () => rBridge.startEnded().then(() => rBridge.sessionToken),
+    getToken: () =>
+      rBridge.startEnded().then(
+        () => rBridge.sessionToken,
+        () => null,
+      ),
     detectInstallations: () => detectRInstallations(getConfiguredPath()),
     getConfiguredPath,
     async setAndRestartR(path) {

@@ -64,10 +64,10 @@ test('an error line fails the start, and the exit after it is reported', async (
   expect([bridge.port, bridge.sessionToken]).toEqual([null, null])
 })
 
-test('nobody waits for the address of a child that has exited without a word', async () => {
-  const { bridge } = bridgeOn('exit 1', 600_000)
-  void bridge.start()
-  await bridge.startEnded()
+test('a child that exits too early fails the start at once, with its last words', async () => {
+  const { bridge } = bridgeOn('echo loading; echo "Error: no such package" >&2; exit 1', 600_000)
+  await expect(bridge.start()).rejects.toThrow(/^R ended while it was starting.*\.Rprofile:\nError: no such package$/)
+  await expect(bridge.startEnded()).rejects.toThrow('no such package')
   expect(bridge.port).toBeNull()
 })
 

@@ -13,11 +13,20 @@ const TEMP_FOLDER_PREFIX = 'TERVIK_TEMP:'
 const READY_SIGNAL = 'TERVIK_READY'
 const ERROR_PREFIX = 'TERVIK_ERROR:'
 const SERVER_SCRIPT = 'server.R'
+const KEPT_ERROR_LENGTH = 2000
 
 export const defaultRscript = (system: NodeJS.Platform) => (system === 'win32' ? 'Rscript.exe' : 'Rscript')
 
 /** Everything known of one child. A replaced child's late events touch only its own record. */
-type RChild = { process: ChildProcess; token: string; port: number | null; isReady: boolean; tempFolder?: string }
+type RChild = {
+  process: ChildProcess
+  token: string
+  port: number | null
+  isReady: boolean
+  tempFolder?: string
+  /** The end of its error output. */
+  lastWords: string
+}
 
 function readLines(stream: Readable, onLine: (line: string) => void): void {
   let unfinished = ''
@@ -40,7 +49,8 @@ async function removeTempFolder({ tempFolder }: RChild): Promise<void> {
 export class RBridge {
   /** Called when the current child exits without having been stopped. */
   onUnexpectedExit: (() => void) | null = null
-  #current: { child: RChild; attempt: Promise<void>; exit: Promise<unknown> } | null = null
+  #current: { child: RChild; attempt: Promise<void> } | null = null
+  #lastAttempt: Promise<void> = Promise.resolve()
   #configuredPath: string | null = null
   #tidying: Promise<unknown> = Promise.resolve()
 
@@ -72,13 +82,16 @@ export class RBridge {
 
   /** Resolves when the server is ready. Callers share the current child's attempt. */
   async start(): Promise<void> {
-    this.#current ??= this.#spawn()
+    if (!this.#current) {
+      this.#current = this.#spawn()
+      this.#lastAttempt = this.#current.attempt
+    }
     return this.#current.attempt
   }
 
-  /** Resolves when no start is under way, however it ended. The attempt of a child that exits fails only much later. */
-  async startEnded(): Promise<void> {
-    if (this.#current) await Promise.race([this.#current.attempt.catch(() => {}), this.#current.exit])
+  /** Resolves when no start is under way, and fails when the last one did. */
+  startEnded(): Promise<void> {
+    return this.#lastAttempt
   }
 
   stop(): void {
@@ -122,10 +135,13 @@ export class RBridge {
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
     })
-    const child: RChild = { process: spawned, token, port: null, isReady: false }
+    const child: RChild = { process: spawned, token, port: null, isReady: false, lastWords: '' }
     spawned.stderr.setEncoding('utf8').on('data', (text: string) => {
+      child.lastWords = (child.lastWords + text).slice(-KEPT_ERROR_LENGTH)
       if (text.trim()) console.error('[R stderr]', text.trim())
     })
+    // First, since it asks at the exit whether the child is still the current one.
+    const attempt = this.#awaitReady(child, spawned.stdout)
     spawned.on('exit', (code, signal) => {
       console.log('[RBridge] R process exited, code:', code, 'signal:', signal)
       if (this.#current?.child !== child) return
@@ -135,7 +151,7 @@ export class RBridge {
     const exit = new Promise((resolve) => spawned.once('exit', resolve))
     // A program that could not be started never exits.
     if (spawned.pid) this.#tidying = Promise.all([this.#tidying, exit.then(() => removeTempFolder(child))])
-    return { child, exit, attempt: this.#awaitReady(child, spawned.stdout) }
+    return { child, attempt }
   }
 
   #awaitReady(child: RChild, output: Readable): Promise<void> {
@@ -148,6 +164,13 @@ export class RBridge {
       child.process.on('error', (error) => {
         console.error('[RBridge] Process error:', error.message)
         reject(error)
+      })
+      child.process.on('exit', () => {
+        // One that we stopped has nothing to explain.
+        if (this.#current?.child !== child) return
+        const cause = 'R ended while it was starting, perhaps through an error in ~/.Rprofile'
+        // Its last words may still be on their way.
+        child.process.on('close', () => reject(new Error([cause, child.lastWords.trim()].filter(Boolean).join(':\n'))))
       })
       let isDecided = false
       readLines(output, (line) => {

@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { PER_RUN_FILES } from '../shell/application'
 import { App } from './support/app'
 import { consoleText, projectButton, seedUserFile, storedObjectTab, tabTitles, userFile } from './support/core'
@@ -166,4 +166,17 @@ test("scratch text that can't be written holds the quit back once", async () => 
   await app.requestClose()
   await expect.poll(() => consoleText(app)).toContain('The open scripts could not be kept')
   await app.quit()
+})
+
+test("an error in the user's profile is told in R's words, and unsaved text still comes back", async () => {
+  const typed = { id: '1', fileName: 'a.R', filePath: null, content: 'precious', savedContent: '', isDirty: true }
+  const other = new App({
+    waitForR: false,
+    userDataFiles: { 'open-project.json': { path: '/lost.tervikproj', identity: 'R before', unkept: [typed] } },
+  })
+  onTestFinished(() => other.close())
+  writeFileSync(`${other.dir}/.Rprofile`, 'libary(sf)\n')
+  await other.relaunch()
+  await expect.poll(() => consoleText(other)).toMatch(/Rprofile:\nError: could not find function "libary"/)
+  expect(await editorText(other)).toBe('precious')
 })

@@ -53,6 +53,7 @@ type Chosen = string | null
 /** Group, operation, channel, kind. */
 export const BRIDGE = {
   r: {
+    /** Fails when R could not be started, and tells why. */
     getPort: request<() => number | null>('r:getPort'),
     isReady: request<() => boolean>('r:isReady'),
     getToken: request<() => string | null>('r:getToken'),
