@@ -65,6 +65,24 @@ test('without a network an object is listed, drawn, fitted and identified; the v
   expect(await map.bounds()).toEqual(before.map((edge) => expect.closeTo(edge, 6)))
 })
 
+test('the identify popup keeps numbers and dates on one line, and text within its width', async () => {
+  await app.r(`long <- sf::st_sf(
+    a_name_that_leaves_no_room = 1234567.12345678, on = as.Date("2024-02-29"), text = strrep("word", 30),
+    geometry = sf::st_sfc(sf::st_point(c(8, 47)), crs = 4326))`)
+  await map.add('long')
+  await map.click([8, 47])
+  const values = map.identifyPopup.locator('dd')
+  await values.first().waitFor()
+  const boxes = await values.evaluateAll((all) =>
+    all.map((value) => ({
+      lines: Math.round(value.clientHeight / Number.parseFloat(getComputedStyle(value).lineHeight)),
+      isCut: value.scrollWidth > value.clientWidth,
+    })),
+  )
+  expect(boxes).toEqual([1, 1, expect.any(Number)].map((lines) => ({ lines, isCut: false })))
+  await app.page.keyboard.press('Escape')
+})
+
 test('panning and zooming render no component', async () => {
   await map.add('nc')
   await map.drag(wake, [-79, 35])

@@ -57,7 +57,10 @@ test('a package is installed into an added library and appears by itself', async
 
   await packages.button('Install package').click()
   const names = dialog().getByRole('combobox', { name: 'Package(s)' })
-  await names.fill('TINY')
+  await names.waitFor()
+  // The field has the focus, and takes names before CRAN's list is there.
+  await app.page.keyboard.type('TINY')
+  await dialog().getByRole('option', { name: 'tinypkg' }).waitFor()
   // Escape takes the suggestions away, not the dialog.
   await names.press('Escape')
   await names.pressSequentially('p')

@@ -1,4 +1,5 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react'
+import { cn } from '@/core/components/cn'
 import { ErrorLine } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
 import { TypeIcon } from '@/core/components/TypeIcon'
@@ -6,16 +7,24 @@ import { useIdentifyStore } from '../model/identify-store'
 import { type IdentifyField, type IdentifyPane, useIdentifyPane } from './identify-pane'
 import { MapPopup } from './MapPopup'
 
+/** Numbers, dates and times: what reads wrongly when a line ends inside it. */
+const UNBREAKABLE = /^[-+.,:\de]{1,25}$/i
+
 function FieldRow({ field: { name, type, value }, missing }: { field: IdentifyField; missing: string }) {
   return (
     <div className="flex items-start gap-3 py-px">
-      <dt className="flex max-w-1/2 flex-none gap-1.5 text-muted">
+      <dt className="flex min-w-0 gap-1.5 text-muted">
         <TypeIcon kind="column" rType={type} />
         <span className="truncate" title={`${name} (${type})`}>
           {name}
         </span>
       </dt>
-      <dd className="wrap-anywhere flex-1 select-text text-right tabular-nums">
+      <dd
+        className={cn(
+          'flex-1 select-text text-right tabular-nums',
+          UNBREAKABLE.test(value ?? '') ? 'min-w-max' : 'wrap-anywhere min-w-1/2',
+        )}
+      >
         {value === null || value === 'NA' ? <i className="text-muted">{missing}</i> : value}
       </dd>
     </div>

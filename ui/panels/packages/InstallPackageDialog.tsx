@@ -107,6 +107,7 @@ function RemoteFields({ remoteSpec, libPath, change }: FieldsProps) {
     <>
       <Field label="Spec" stacked>
         <Input
+          data-autofocus
           placeholder="e.g. tidyverse/ggplot2"
           value={remoteSpec}
           onChange={(event) => change({ remoteSpec: event.target.value })}

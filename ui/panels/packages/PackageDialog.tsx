@@ -103,7 +103,12 @@ export function PathField({ label, placeholder, browse, value, onChange }: PathF
   }
   return (
     <Field label={label} stacked>
-      <Input placeholder={placeholder} value={value} onChange={(event) => onChange(event.target.value)} />
+      <Input
+        data-autofocus
+        placeholder={placeholder}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
       <Button variant="outline" size="sm" onClick={handleBrowse}>
         <FolderOpen className="size-3.5" /> Browse
       </Button>

@@ -72,7 +72,7 @@ export function PackageTagInput({ value, onChange, cranPackages, isLoading = fal
             aria-activedescendant={suggestions[highlight] && `${id}-list-${highlight}`}
             autoComplete="off"
             spellCheck={false}
-            disabled={isLoading}
+            data-autofocus
             placeholder={value.length === 0 ? prompt : undefined}
             className="h-5 min-w-24 flex-1 px-1 outline-none"
             value={text}
