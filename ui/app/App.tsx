@@ -5,6 +5,7 @@ import { EditorLayout } from './layout/EditorLayout'
 import { ErrorBoundary } from './layout/ErrorBoundary'
 import { startUp, watchApplication } from './lifecycle/start-up'
 import { UnsavedChangesDialog } from './projects/UnsavedChangesDialog'
+import { QuestionDialog } from './QuestionDialog'
 
 const isPopout = location.hash === '#plot-popout'
 
@@ -28,9 +29,10 @@ function MainApp() {
   return (
     <>
       <ErrorBoundary>{isRestored ? <EditorLayout /> : <Starting />}</ErrorBoundary>
-      {/* Outside the boundary: closing the window asks these two, also from the error screen. */}
+      {/* Outside the boundary: closing the window asks these, also from the error screen. */}
       <StagedEditsPrompt />
       <UnsavedChangesDialog />
+      <QuestionDialog />
     </>
   )
 }

@@ -3,7 +3,6 @@ import { cn } from '@/core/components/cn'
 import { Panel } from '@/core/components/Panel'
 import { useEditorStore } from '@/core/stores/editor'
 import { DataViewer } from '@/dataviewer/DataViewer'
-import { OverwriteDialog } from './OverwriteDialog'
 import { TabBar } from './TabBar'
 
 // The editor component is the largest part of the page; the rest of the window doesn't wait for it.
@@ -30,7 +29,6 @@ export function CodeEditor() {
           </Suspense>
         </div>
       </div>
-      <OverwriteDialog />
     </Panel>
   )
 }

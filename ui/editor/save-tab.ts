@@ -1,8 +1,8 @@
 import { errorMessage } from '@/core/r/errors'
 import { consoleError, runCode } from '@/core/r/run'
 import { findTab, useEditorStore } from '@/core/stores/editor'
+import { isConfirmed } from '@/core/stores/question'
 import { askAboutUnsaved } from '@/core/stores/unsaved-dialog'
-import { confirmOverwrite } from './overwrite-question'
 
 /** Asks for a script file and opens it. Gives its tab's id, or null when the user cancels or the file can't be read. */
 export async function openScriptFile(): Promise<string | null> {
@@ -56,6 +56,13 @@ async function wasChangedElsewhere(id: string, path: string): Promise<boolean> {
   const tab = findTab(id)
   return onDisk !== null && onDisk !== tab?.savedContent && onDisk !== tab?.content
 }
+
+const confirmOverwrite = (path: string) =>
+  isConfirmed({
+    title: 'File changed on disk',
+    text: `${path} was changed outside this tab. Overwrite those changes with the tab's text?`,
+    confirmLabel: 'Overwrite',
+  })
 
 async function save(id: string, knownPath: string | null) {
   const asked = findTab(id)

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { useEditorStore } from '@/core/stores/editor'
-import { useOverwriteQuestion } from '@/editor/overwrite-question'
+import { useQuestion } from '@/core/stores/question'
 import { saveTab } from '@/editor/save-tab'
 import { applySessionData } from './stored-tabs'
 
@@ -12,8 +12,8 @@ test('a restored tab is titled by its path, and asks before it is saved over tex
   expect(useEditorStore.getState().tabs).toMatchObject([{ fileName: '.Rprofile', content: 'new', isDirty: true }])
 
   const saving = saveTab()
-  await expect.poll(() => useOverwriteQuestion.getState()?.path).toBe(tab.filePath)
-  useOverwriteQuestion.getState()?.answer(false)
+  await expect.poll(() => useQuestion.getState()?.text).toContain(tab.filePath)
+  useQuestion.getState()?.answer(false)
   await saving
   expect(write).not.toHaveBeenCalled()
 })
