@@ -96,7 +96,10 @@ export async function setUp({ tests = false, retry = tests } = {}) {
 
   const r = last.holds ? null : describeR(rscript)
   if (!r && tests) giveUp('The tests need R: no Rscript is on the search path.')
-  if (!r && !last.holds) say(`${rscript} does not start: install R, or choose your installation in the settings.`)
+  if (!r && !last.holds) {
+    const way = existsSync(rscript) ? "the window's console tells why" : 'install R, or choose yours in the settings'
+    say(`${rscript} does not start: ${way}.`)
+  }
   const current = r && tests ? withCurrentLibrary(r) : null
 
   const open = r ? missing(r, R_PACKAGES.filter(wanted)).filter(({ name }) => !last.failed.includes(name)) : []

@@ -48,7 +48,7 @@
   }
   instead("utils", "View", function(frame) {
     force(frame$x)
-    message("To see a table, right-click it in the Environment panel and choose View/Edit.")
+    cat("To see a table, right-click it in the Environment panel and choose View/Edit.\n")
   })
   for (name in c("x11", "X11")) instead("grDevices", name, function(frame) .open_capture_device())
 }

@@ -50,8 +50,7 @@ test_that("browser() says that it can't stop, and later loops run as before", {
 test_that("what would open a frozen window or wait for a terminal doesn't", {
   server$run("df <- data.frame(a = 1); f <- function() 1")
   socket$drain()
-  server$run("View(df)")
-  expect_match(text_of(socket$drain(), "stderr"), "choose View/Edit")
+  expect_match(server$run("View(df)"), "choose View/Edit")
   server$run("x11(width = 4); options(device = 'X11'); plot(1); dev.new(); plot(2)")
   expect_equal(sum(field(socket$drain(), "type") == "plot"), 2L)
   for (code in c("f <- edit(f)", "fix(f)", "vi(f)", "file.edit('script.R')")) {

@@ -20,7 +20,9 @@ type PanelHeaderProps = { title?: ReactNode; className?: string; children?: Reac
 export function PanelHeader({ title, className, children }: PanelHeaderProps) {
   return (
     <header className={cn('flex h-8 flex-none items-center gap-0.5 border-b bg-panel pr-1.5 pl-3 text-xs', className)}>
-      {title && <h2 className="flex min-w-0 flex-1 items-center gap-2 whitespace-nowrap font-semibold">{title}</h2>}
+      {title && (
+        <h2 className="flex flex-1 items-center gap-2 overflow-hidden whitespace-nowrap font-semibold">{title}</h2>
+      )}
       {children}
     </header>
   )
