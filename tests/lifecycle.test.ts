@@ -178,5 +178,5 @@ test("an error in the user's profile is told in R's words, and unsaved text stil
   writeFileSync(`${other.dir}/.Rprofile`, 'libary(sf)\n')
   await other.relaunch()
   await expect.poll(() => consoleText(other)).toMatch(/Rprofile:\nError: could not find function "libary"/)
-  expect(await editorText(other)).toBe('precious')
+  await expect.poll(() => editorText(other)).toBe('precious')
 })
