@@ -286,7 +286,7 @@ describe('the browser', () => {
     const refusal = web.dialog().getByRole('group', { name: 'Add server' }).getByRole('alert')
     await web.open('SDMX')
     await web.tryServer(`${url}/wrong`)
-    expect(await refusal.innerText()).toBe('HTTP 404 from SDMX service')
+    expect(await refusal.innerText()).toBe('HTTP 404 from SDMX service: Not found')
     await web.addServer(`${url}/`, 'Mine')
     await expect.poll(stored).toContain(url)
     await web.tryServer(url)

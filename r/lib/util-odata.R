@@ -17,6 +17,5 @@ tervik_read_odata <- function(base_url, filter = NULL, select = NULL, max_record
     # A service may send fewer than it is asked for; it then says that there are more.
     if (nrow(page) < wanted && is.null(reply[["@odata.nextLink"]])) break
   }
-  # Columns may be nested, or missing from a page.
-  if (length(pages) == 0L) data.frame() else jsonlite::rbind_pages(pages)
+  tervik_bind_pages(pages)
 }

@@ -61,7 +61,7 @@
   text <- function() iconv(paste(readLines(file, warn = FALSE, skipNul = TRUE), collapse = " "), "UTF-8", "UTF-8", "?")
   problem <- complaint(rawToChar(readBin(file, "raw", 1L)), httr2::resp_status(response), text)
   if (!is.null(problem)) .reader_stop(problem)
-  httr2::resp_check_status(response)
+  httr2::resp_check_status(response, tervik_refusal(response))
   sound <- TRUE
   file
 }
@@ -76,9 +76,7 @@
 .reader_exception <- function(xml, element) {
   text <- .reader_capture(xml, paste0("(?s)<(?:[\\w.-]+:)?", element, "(?:\\s[^>]*)?>(.*?)</"))
   if (is.null(text)) return(NULL)
-  entities <- c("<![CDATA[" = "", "]]>" = "", "&lt;" = "<", "&gt;" = ">", "&quot;" = '"', "&#39;" = "'", "&amp;" = "&")
-  for (entity in names(entities)) text <- gsub(entity, entities[[entity]], text, fixed = TRUE)
-  trimws(text)
+  trimws(.reader_entities(gsub("<!\\[CDATA\\[|\\]\\]>", "", text)))
 }
 
 # terra's writing options that keep a file's cells as they are. Left alone it writes single precision, and takes the

@@ -28,6 +28,12 @@
   trimws(formatC(as.numeric(x), digits = 15L, format = "fg", decimal.mark = "."))
 }
 
+# As texts beside others in one column, where a whole number keeps all its digits.
+.reader_digits <- function(x) {
+  text <- ifelse(x == round(x) & abs(x) <= 2^53, sprintf("%.0f", x), .reader_number(x))
+  replace(text, is.na(x), NA)
+}
+
 # Without `repeated`, a text that looks encoded already, such as LIKE '%ab%', would be left as it is.
 .reader_encode <- function(text) utils::URLencode(enc2utf8(text), reserved = TRUE, repeated = TRUE)
 
@@ -47,24 +53,23 @@
   # Services have blanks in their names, which curl refuses.
   request <- httr2::request(gsub(" ", "%20", url, fixed = TRUE))
   request <- httr2::req_options(httr2::req_timeout(request, timeout), connecttimeout = 60)
+  request <- httr2::req_error(request, body = tervik_refusal)
   if (is.null(accept)) request else httr2::req_headers(request, Accept = accept)
 }
 
 # The reply as UTF-8 text, whatever type it claims to be. An error status is an error.
-.reader_text <- function(request) {
-  bytes <- httr2::req_perform(request)$body
-  if (identical(bytes[1:3], as.raw(c(0xef, 0xbb, 0xbf)))) bytes <- bytes[-(1:3)]
-  text <- rawToChar(bytes)
-  if (!validUTF8(text)) return(iconv(text, "latin1", "UTF-8"))
-  Encoding(text) <- "UTF-8"
-  text
-}
+.reader_text <- function(request) .reader_decode(httr2::req_perform(request)$body)
 
 # Not fromJSON(), which would open a reply that looks like a path or an address.
 .reader_json <- function(text, simplify = FALSE) {
-  parsed <- jsonlite::parse_json(text, simplifyVector = simplify)
+  parsed <- if (simplify) .reader_parse_table(text) else jsonlite::parse_json(text)
   if (!is.list(parsed)) .reader_stop("The server's reply is not a JSON object.")
   parsed
+}
+
+# Members outside of objects keep no name, so they are left to jsonlite's own way with long numbers.
+.reader_parse_table <- function(text) {
+  jsonlite::parse_json(.json_quote_long(text), simplifyVector = TRUE, bigint_as_char = TRUE)
 }
 
 # The value of `attempt()`, tried a second time after a pause; `failed` hears of the first error.
@@ -87,11 +92,37 @@
   }
 }
 
+# The pages of records as one table; columns may be nested, or missing from a page. Services may send the numbers of
+# the columns `numeric` as texts.
+tervik_bind_pages <- function(pages, numeric = character()) {
+  pages <- Filter(nrow, lapply(pages, as.data.frame, stringsAsFactors = FALSE))
+  if (length(pages) == 0L) return(data.frame())
+  for (name in Reduce(union, lapply(pages, names))) {
+    # A column has texts only on the pages with a number that is too long for R.
+    is_text <- vapply(pages, function(page) is.character(page[[name]]), NA)
+    if (any(is_text)) pages[!is_text] <- lapply(pages[!is_text], function(page) {
+      if (is.numeric(page[[name]])) page[[name]] <- .reader_digits(page[[name]])
+      page
+    })
+  }
+  table <- jsonlite::rbind_pages(pages)
+  declared <- intersect(numeric, names(table))
+  table[declared] <- lapply(table[declared], .reader_as_numbers)
+  table
+}
+
+# Texts as numbers, unless one of them is something else or would be rounded to another id.
+.reader_as_numbers <- function(texts) {
+  if (!is.character(texts) || any(grepl(paste0("^[+-]?0*+", .LONG_NUMBER), texts, perl = TRUE))) return(texts)
+  numbers <- suppressWarnings(as.numeric(texts))
+  if (all(!is.na(numbers) | texts %in% c(NA, "", "NA", "NaN"))) numbers else texts
+}
+
 # GDAL gets a page's own text: writing parsed features back takes many times as long as reading them.
 .reader_read_features <- function(text, driver = "GeoJSON", ...) {
   file <- tempfile(fileext = ".json")
   on.exit(unlink(file))
-  writeLines(text, file, useBytes = TRUE)
+  writeLines(.json_quote_long(text), file, useBytes = TRUE)
   read <- function() sf::st_read(file, quiet = TRUE, drivers = driver, stringsAsFactors = FALSE, ...)
   .reader_muffle(read(), "no simple feature geometries")
 }
@@ -109,7 +140,7 @@
   } else if (every(function(x) inherits(x, c("Date", "POSIXct")))) {
     function(x) if (inherits(x, "Date")) as.POSIXct(format(x), tz = "UTC") else x
   } else {
-    function(x) if (is.numeric(x)) ifelse(is.na(x), NA, .reader_number(x)) else as.character(x)
+    function(x) if (is.numeric(x)) .reader_digits(x) else as.character(x)
   }
   parts[!blank] <- lapply(parts[!blank], convert)
   parts[blank] <- lapply(rows[blank], function(n) convert(known[[1L]])[rep(NA_integer_, n)])

@@ -9,12 +9,6 @@ tervik_read_sdmx <- function(url, last_n_obs = NULL, first_n_obs = NULL, timeout
 
   # Codes only look like other things: "F" is female, "NA" Namibia, and "01" is not 1.
   table <- utils::read.csv(text = text, check.names = FALSE, colClasses = "character", na.strings = "")
-  if ("OBS_VALUE" %in% names(table)) table$OBS_VALUE <- .sdmx_values(table$OBS_VALUE)
+  if ("OBS_VALUE" %in% names(table)) table$OBS_VALUE <- .reader_as_numbers(table$OBS_VALUE)
   table
-}
-
-# Numbers, unless the dataflow observes something else.
-.sdmx_values <- function(texts) {
-  numbers <- suppressWarnings(as.numeric(texts))
-  if (all(!is.na(numbers) | texts %in% c(NA, "NA", "NaN"))) numbers else texts
 }

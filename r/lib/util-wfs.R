@@ -5,7 +5,7 @@ tervik_read_wfs <- function(url, max_features = Inf, count_default = NULL, timeo
   .reader_require("httr2", "sf")
   text <- .reader_text(.reader_request(url, timeout))
   if (!grepl("^\\s*[{]", text, perl = TRUE, useBytes = TRUE)) {
-    .reader_stop("The WFS server sent no GeoJSON: ", trimws(gsub("(<[^>]*>|\\s)+", " ", substr(text, 1L, 2000L))))
+    .reader_stop("The WFS server sent no GeoJSON: ", .reader_shorten(.reader_plain_text(substr(text, 1L, 1e5))))
   }
   features <- .reader_read_features(text)
 

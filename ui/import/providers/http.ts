@@ -1,15 +1,18 @@
 /** How providers ask their services: always through the shell. */
 import { proxyFetch } from '@/core/proxy-fetch'
+import { hideSecrets } from '@/core/secrets'
+import { refusalReason } from './refusal'
 
 type Request = Parameters<typeof proxyFetch>[1]
 
-/** A reply whose status is no success. Some services explain themselves in its body. */
+/** A reply whose status is no success, with the reason that its body gives. */
 export class HttpError extends Error {
   readonly status: number
   readonly body: string
 
   constructor(service: string, status: number, body: string) {
-    super(`HTTP ${status} from ${service}`)
+    const reason = hideSecrets(refusalReason(body))
+    super(`HTTP ${status} from ${service}${reason && `: ${reason}`}`)
     this.status = status
     this.body = body
   }
