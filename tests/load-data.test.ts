@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
-import type { DataPreview } from '@/core/r/protocol'
-import { detectFormat, type LoadOptions } from '@/import/load/formats'
+import type { DataPreview, DelimitedLayout } from '@/core/r/protocol'
+import { detectFormat, FORMATS, type LoadOptions } from '@/import/load/formats'
 import { type AddedColumn, buildLoadCode, type LoadColumn } from '@/import/load/load-code'
 import { loadColumn, previewRequest } from '@/import/load/preview'
 import { type App, launchApp } from './support/app'
@@ -44,6 +44,9 @@ const FILES = {
   'utf16.csv': Buffer.from('\ufeffHöhe,Ort\n1.5,Zürich\n', 'utf16le'),
   'cp1252.csv': Buffer.from('Élan,n\n\x80 5,1\n\x81,2\n\x93c\x94,3\n', 'latin1'),
   'codes.csv': 'zip,month,sex\n10001,10,F\n02134,2,F\n,NA,\n',
+  'inches.csv': 'name,size,id\nAl,5\'11",1234567890123456788\nBo,6,1\nCy,6\'2",1234567890123456789\n',
+  'open.csv': 'id,size,note\n1,10,100,\n2,20,200,\n',
+  'mixed.csv': 'name,size\n"Lee, Al",5\'11"\nBo,6\n',
   'dates.csv': 'iso,us,packed\n2020-02-01,01/02/2020,20200201\n,,\n',
 }
 
@@ -80,9 +83,11 @@ describe('the script', () => {
   /** Previews and loads the file as the dialog does, and gives the previewed columns. */
   async function load(file: string, { varName = 'x', edits = {}, added = [], ...settings }: Choices) {
     const [filePath, format, options] = [join(app.dir, file), detectFormat(file), { ...DEFAULTS, ...settings }]
-    const preview = () =>
-      app.request<{ result: DataPreview }>('/data/preview', previewRequest(filePath, format, options))
-    const previewed = format === 'raster' ? [] : (await preview()).result.columns
+    const ask = <Fields>(route: string) => app.request<Fields>(route, previewRequest(filePath, format, options))
+    const previewed = format === 'raster' ? [] : (await ask<{ result: DataPreview }>('/data/preview')).result.columns
+    if (FORMATS[format].kind === 'tabular') {
+      options.layout = (await ask<{ layout: DelimitedLayout }>('/data/layout')).layout
+    }
     const columns = previewed.map((column) => ({ ...loadColumn(column), ...edits[column.name] }))
     const newColumns = added.map(
       (column): AddedColumn => ({ id: '', name: '', type: 'character', formula: '', ...column }),
@@ -119,6 +124,12 @@ describe('the script', () => {
     ['latin1.csv', { encoding: 'latin1' }, 'identical(x$Élan, "Été")'],
     ['utf16.csv', { encoding: 'UTF-16' }, 'identical(x$Höhe, 1.5) && x$Ort == "Zürich"'],
     ['cp1252.csv', { encoding: 'windows-1252' }, 'identical(x$Élan[-2], c("€ 5", "“c”")) && all(validUTF8(x$Élan))'],
+    ['inches.csv', {}, `identical(x$size, c("5'11\\"", "6", "6'2\\"")) && x$id[1] == "1234567890123456788"`],
+    [
+      'open.csv',
+      { edits: { note: { type: 'character' } } },
+      'identical(x, data.frame(id = 1:2, size = c(10L, 20L), note = c("100", "200")))',
+    ],
     ['late.xlsx', {}, 'identical(x$late[1200], 2000.5)'],
     ['late.ods', {}, 'identical(x$late[1200], 2000.5)'],
     ['2020 trees.csv', { edits: { zip: { type: 'character' } } }, 'identical(x$zip, c("02134", "10001"))'],
@@ -239,6 +250,16 @@ describe('the dialog', () => {
     await load()
     await expect.poll(() => grid.column(1)).toEqual(['elder'])
     expect(await tabTitles(app)).toEqual(tabs)
+  })
+
+  test('a file that R would misread is refused with its line', async () => {
+    await open()
+    await browse('mixed.csv')
+    await button('Load').click()
+    await expect
+      .poll(() => dialog().getByRole('alert').allTextContents())
+      .toEqual([expect.stringMatching(/^Line 2 has a quotation mark/)])
+    await button('Cancel').click()
   })
 
   test("loads a workbook's second sheet under a name with a blank, after showing R's errors", async () => {

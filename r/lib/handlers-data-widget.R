@@ -3,18 +3,9 @@
 # The readers are those of the load script (ui/import/load/formats.ts), but judge types by this many rows.
 .PREVIEW_ROWS <- 10000L
 
-.read_delimited_preview <- function(path, options, sep = options$sep) {
-  read <- function(...) {
-    utils::read.csv(
-      ...,
-      header = options$header, skip = options$skip, sep = sep, na.strings = options$na_strings, nrows = .PREVIEW_ROWS
-    )
-  }
-  switch(options$encoding,
-    "UTF-8" = read(path, encoding = "UTF-8"),
-    "windows-1252" = read(text = enc2utf8(readLines(path, options$skip + 1L + .PREVIEW_ROWS, encoding = "latin1"))),
-    read(path, fileEncoding = options$encoding)
-  )
+.read_delimited_preview <- function(path, options) {
+  lines <- .read_delimited_lines(path, options, options$skip + 1L + .PREVIEW_ROWS)
+  .read_delimited(text = lines, options = options, arguments = .delimited_arguments(lines, options, whole = FALSE))
 }
 
 .read_workbook_preview <- function(read, path, options) {
@@ -29,10 +20,12 @@
 .PREVIEW_READERS <- list(
   csv = .read_delimited_preview,
   txt = .read_delimited_preview,
-  tsv = function(path, options) .read_delimited_preview(path, options, "\t"),
+  tsv = .read_delimited_preview,
   excel = function(path, options) .read_workbook_preview(readxl::read_excel, path, options),
   ods = function(path, options) .read_workbook_preview(readODS::read_ods, path, options),
-  json_tabular = function(path, options) as.data.frame(jsonlite::read_json(path, simplifyVector = TRUE)),
+  json_tabular = function(path, options) {
+    as.data.frame(jsonlite::read_json(path, simplifyVector = TRUE, bigint_as_char = TRUE))
+  },
   parquet = function(path, options) as.data.frame(arrow::read_parquet(path)),
   feather = function(path, options) as.data.frame(arrow::read_feather(path)),
   sas = function(path, options) haven::read_sas(path, n_max = 0L),
@@ -59,27 +52,46 @@ map_type <- function(column) {
   if (inherits(column, "sfc")) "sf" else if (class %in% names(.PREVIEW_TYPES)) .PREVIEW_TYPES[[class]] else "character"
 }
 
-handle_data_preview <- function(body) {
-  path <- .required(body, "file_path")
-  format <- .required(body, "format")
-  options <- list(
+.reader_options <- function(body) {
+  list(
     sheet = if (.is_text(body[["sheet"]])) body[["sheet"]],
     skip = body[["skip"]] %||% 0L,
     header = isTRUE(body[["header"]] %||% TRUE),
-    sep = body[["sep"]] %||% ",",
+    sep = if (identical(body[["format"]], "tsv")) "\t" else body[["sep"]] %||% ",",
     encoding = body[["encoding"]] %||% "UTF-8",
     na_strings = as.character(unlist(body[["na_strings"]] %||% "NA")),
     layer = if (.is_text(body[["layer"]])) body[["layer"]]
   )
+}
+
+.require_file <- function(path) {
+  if (!file.exists(path)) stop("cannot open file '", path, "': No such file or directory", call. = FALSE)
+}
+
+handle_data_preview <- function(body) {
+  path <- .required(body, "file_path")
+  format <- .required(body, "format")
   .reply_or_error({
     read <- .PREVIEW_READERS[[format]] %||% stop("Unknown format: ", format)
-    if (!file.exists(path)) stop("cannot open file '", path, "': No such file or directory")
-    data <- suppressMessages(suppressWarnings(read(path, options)))
+    .require_file(path)
+    data <- suppressMessages(suppressWarnings(read(path, .reader_options(body))))
     ok_response(list(
       columns = data.frame(name = names(data), type = vapply(data, map_type, "", USE.NAMES = FALSE)),
       is_spatial = inherits(data, "sf"),
       sheet_names = as.list(as.character(.or_else(.SHEET_READERS[[format]](path))))
     ))
+  })
+}
+
+# With which arguments read.csv() reads the whole file rightly.
+handle_data_layout <- function(body) {
+  path <- .required(body, "file_path")
+  .reply_or_error({
+    .require_file(path)
+    options <- .reader_options(body)
+    found <- .delimited_arguments(suppressWarnings(.read_delimited_lines(path, options)), options)
+    lists <- list(col_names = as.list(found$col.names), col_classes = as.list(found$colClasses))
+    .success_response(layout = c(found[names(found) %in% c("quote", "header", "skip")], Filter(length, lists)))
   })
 }
 

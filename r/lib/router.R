@@ -35,6 +35,7 @@
   "POST /spatial/place" = "handle_spatial_place",
   "POST /spatial/rows" = "handle_spatial_rows",
   "POST /data/preview" = "handle_data_preview",
+  "POST /data/layout" = "handle_data_layout",
   "POST /r/plot-preview" = "handle_plot_preview",
   "POST /help/search" = "handle_help_search",
   "POST /help/doc" = "handle_help_doc",

@@ -49,6 +49,56 @@ test_that("text files are read with their separator, header and encoding", {
   expect_failure_reply(preview("absent.csv", "csv"), 500L, "No such file")
 })
 
+# What the server says of a file with this content: the arguments that read.csv() needs, or why none would do.
+layout_of <- function(content, ...) {
+  if (is.raw(content)) writeBin(content, in_folder("table")) else cat(content, file = in_folder("table"))
+  reply <- server$post("/data/layout", file_path = in_folder("table"), format = "csv", ...)
+  if (reply$success) reply$layout else reply$error
+}
+
+written <- function(x, ...) paste0(paste(utils::capture.output(utils::write.table(x, ...)), collapse = "\n"), "\n")
+
+test_that("files that read.csv() gets right are left to it", {
+  texts <- data.frame(n = c('say "hi"', "a, b", "line\nbreak"), v = c(NA, 0.12345678901234567, 3))
+  zipped <- memCompress(charToRaw("a,b\n1,2\n"), "bzip2")
+  right <- list(
+    written(cars, sep = ","), written(cars, sep = ",", quote = FALSE), zipped,
+    written(texts, sep = ",", na = "", qmethod = "double"),
+    written(texts, sep = ",", row.names = FALSE, qmethod = "double"),
+    "a,b,c\n1,2,3\n4\n5,6\n", "a,b,\n1,2,\n", "a,b\n1,\"5'11\"\"\"\n", 'a,b,c\n1,foo "x, y" bar,3\n',
+    'a,b\r\n1,say "hi"\r\n\r\n2,"x\r\ny"\r\n', "  \n\na,b\n1,O'Neil\n",
+    "a\n123456789012345\n100000000000000000000\n0000000000000000001\n", "", "a,b"
+  )
+  for (content in right) expect_length(layout_of(content), 0L)
+  expect_length(layout_of("a note, and more, of it\n1,2\n", skip = 1, header = FALSE), 0L)
+  expect_length(layout_of("x y\n1 5'11\"\n2 \"a b\"\n", sep = ""), 0L)
+})
+
+test_that("other files are read by arguments of their own, or refused with their line", {
+  expect_equal(layout_of("a,b,c\nAl,5'11\",6'2\"\nBo,5,6\n"), list(quote = ""))
+  expect_equal(layout_of('a,b\n1,2" x 4"\n'), list(quote = ""))
+  expect_equal(
+    layout_of("\na,b b\n1,10,\n2,20\n"),
+    list(header = FALSE, skip = 2L, col_names = list("a", "b.b", "surplus1"), col_classes = list(surplus1 = "NULL"))
+  )
+  wide <- paste0(strrep("1,2\n", 9), "1,2,3\n")
+  expect_equal(layout_of(wide, header = FALSE), list(col_names = list("V1", "V2", "V3")))
+  as_text <- function(...) list(col_classes = stats::setNames(rep(list("character"), ...length()), c(...)))
+  expect_equal(layout_of('a,b b,c\n1,"12345678901234567",\n"x\ny",2,-9999999999999999999\n'), as_text("b.b", "c"))
+  expect_equal(layout_of("b,c\nr1,1,12345678901234567\n"), as_text("c"))
+  late <- paste0(strrep("12345678901234567,1\n", 1500), "12345678901234567,12345678901234567\n")
+  expect_equal(layout_of(late, header = FALSE), as_text("V1", "V2"))
+
+  refused <- c(
+    "a,b\n\n\"Lee, Al\",5'11\"\nBo,6\nCy,6'2\"\n" = "^Line 3 has a quotation mark",
+    "a,b\n\"x\ny\",1\n\"Lee,5\nBo,6\n" = "^Line 4 has a quotation mark",
+    "a,b\nLee, Al,5\n" = "^Line 2 has 3 cells, but the header in line 1 has 2",
+    "a,b,c\n1,2,3\n1,2,3\n1,2,3\n1,2,3\n1,2,3\n1,Lee, Al,3\n" = "^Line 7 has 4 cells",
+    "a note\na,b,c\n1,2,3\n" = "^Line 2 has 3 cells"
+  )
+  for (content in names(refused)) expect_match(layout_of(content), refused[[content]])
+})
+
 expect_workbook <- function(name, format) {
   first <- preview(name, format, sheet = "")
   expect_equal(types_of(first), table_types)

@@ -80,6 +80,9 @@ export class RClient extends RTransport {
   previewData(options: P.DataPreviewOptions) {
     return this.post<{ result: P.DataPreview }>('/data/preview', options, 30 * SECOND)
   }
+  dataLayout(options: P.DataPreviewOptions) {
+    return this.dbCall(this.post<{ layout: P.DelimitedLayout }>('/data/layout', options, HOUR))
+  }
   kaggleFiles(ref: string, username: string, apiKey: string) {
     return this.post<P.KaggleFiles>('/kaggle/files', { ref, username, apiKey }, 5 * MINUTE)
   }

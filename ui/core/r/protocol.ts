@@ -135,6 +135,14 @@ export type DataPreviewOptions = {
   layer?: string
 }
 export type DataPreview = { columns: ColumnInfo[]; is_spatial: boolean; sheet_names: string[] }
+/** The arguments that `read.csv` needs for a file. Those that are missing stay as the form has them. */
+export type DelimitedLayout = {
+  quote?: string
+  header?: boolean
+  skip?: number
+  col_names?: string[]
+  col_classes?: Record<string, string>
+}
 export type KaggleFiles = { files: { name: string; totalBytes: number }[]; zipPath: string }
 
 export type PlotFormat = 'png' | 'jpg' | 'pdf'

@@ -25,9 +25,9 @@ export const KAGGLE_CATEGORIES = [
 export type KaggleCategory = (typeof KAGGLE_CATEGORIES)[number]
 
 const READERS = new Map<string, (path: string) => string>([
-  ['csv', (path) => `read.csv(${path})`],
-  ['tsv', (path) => `read.delim(${path})`],
-  ['json', (path) => `jsonlite::fromJSON(${path}, simplifyVector = TRUE)`],
+  ['csv', (path) => `tervik_read_csv(${path})`],
+  ['tsv', (path) => `tervik_read_csv(${path}, sep = "\\t")`],
+  ['json', (path) => `jsonlite::fromJSON(${path}, bigint_as_char = TRUE)`],
   ['parquet', (path) => `arrow::read_parquet(${path})`],
   ['xlsx', (path) => `readxl::read_excel(${path})`],
   ['xls', (path) => `readxl::read_excel(${path})`],

@@ -2,17 +2,9 @@
 import { rName, rStr } from '@/core/r/code'
 
 const BODY_READERS = {
-  json: ['resp_body_json(response, simplifyVector = TRUE) |>', '  as.data.frame()'],
-  // httr2 ends a text at its first zero byte, and gives NA if it isn't in the encoding that the server names. Either
-  // would read as a table without rows.
-  csv: [
-    'if (length(grepRaw(as.raw(0), resp_body_raw(response), fixed = TRUE)) > 0) {',
-    '  stop("The answer is not plain text. It may be an archive, a workbook or UTF-16.")',
-    '}',
-    'text <- resp_body_string(response)',
-    'if (is.na(text)) text <- resp_body_string(response, "latin1")',
-    'read.csv(text = text)',
-  ],
+  // Of two long ids, R would make one number.
+  json: ['resp_body_json(response, simplifyVector = TRUE, bigint_as_char = TRUE) |>', '  as.data.frame()'],
+  csv: ['tervik_read_csv(resp_body_raw(response))'],
   // Given the text itself, GDAL would open whatever file or address it names.
   geojson: [
     'file <- tempfile(fileext = ".geojson")',

@@ -1,8 +1,9 @@
 /** The file formats, each with the R call that reads it. The preview route reads them alike (`handle_data_preview`). */
 
 import { basename, getExt } from '@/core/paths'
-import { call, rBool, rStrings } from '@/core/r/calls'
+import { call, rBool, rStrings, rVector } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
+import type { DelimitedLayout } from '@/core/r/protocol'
 
 export type LoadOptions = {
   delimiter: string
@@ -15,6 +16,8 @@ export type LoadOptions = {
   crsOverride: string
   /** The layer of a vector file, or the subdataset of a raster file. */
   layerName: string
+  /** Of a tabular file, as the server found it. It goes before the form's own settings. */
+  layout?: DelimitedLayout
 }
 
 /** `textColumns` are to be read as they are written, whatever they look like. */
@@ -33,20 +36,23 @@ export const naList = (naStrings: string) => naStrings.split(',').map((piece) =>
 const optional = (name: string, text: string) => text !== '' && `${name} = ${rStr(text)}`
 
 function delimited(fn: string, { hasSep = true } = {}): Reader {
-  return (path, { delimiter, hasHeader, skipRows, encoding, naStrings }, textColumns) => {
+  return (path, { delimiter, hasHeader, skipRows, encoding, naStrings, layout = {} }, textColumns) => {
+    const asText = Object.fromEntries(textColumns.map((name) => [name, 'character']))
+    const classes = Object.entries({ ...layout.col_classes, ...asText })
     // `fileEncoding` would end this one at its first undefined byte. R converts "latin1" lines by its code page.
     const isWindows = encoding === 'windows-1252'
     return call(
       fn,
       isWindows ? `text = enc2utf8(readLines(${path}, encoding = "latin1"))` : path,
-      `header = ${rBool(hasHeader)}`,
-      `skip = ${skipRows}`,
+      `header = ${rBool(layout.header ?? hasHeader)}`,
+      `skip = ${layout.skip ?? skipRows}`,
       hasSep && `sep = ${rStr(delimiter)}`,
+      layout.quote !== undefined && `quote = ${rStr(layout.quote)}`,
       // `encoding` only marks the text; `fileEncoding` converts it.
       !isWindows && `${encoding === 'UTF-8' ? 'encoding' : 'fileEncoding'} = ${rStr(encoding)}`,
       `na.strings = ${rStrings(naList(naStrings))}`,
-      textColumns.length > 0 &&
-        `colClasses = c(${textColumns.map((name) => `${rStr(name)} = "character"`).join(', ')})`,
+      layout.col_names && `col.names = ${rStrings(layout.col_names)}`,
+      classes.length > 0 && `colClasses = ${rVector(classes.map(([name, type]) => `${rStr(name)} = ${rStr(type)}`))}`,
       'stringsAsFactors = FALSE',
     )
   }
@@ -85,7 +91,7 @@ export const FORMATS = {
     label: 'JSON',
     extensions: 'json',
     kind: 'plain',
-    read: (path) => `as.data.frame(jsonlite::fromJSON(${path}))`,
+    read: (path) => `as.data.frame(jsonlite::fromJSON(${path}, bigint_as_char = TRUE))`,
   },
   parquet: plain('Parquet', 'parquet', 'arrow::read_parquet'),
   feather: plain('Feather', 'feather', 'arrow::read_feather'),

@@ -2,11 +2,11 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { rClient } from '@/core/r/client'
 import { errorMessage } from '@/core/r/errors'
-import { consoleError, runCode } from '@/core/r/run'
+import { consoleError, type RunResult, runCode } from '@/core/r/run'
 import { openResult } from '../run-import'
 import { useIsOpen } from '../use-close'
 import { detectFormat, FORMATS, type LoadFormat, type LoadOptions, varNameFromPath } from './formats'
-import { type AddedColumn, buildLoadCode, type LoadColumn } from './load-code'
+import { type AddedColumn, buildLoadCode, type LoadColumn, type LoadRequest } from './load-code'
 import { loadColumn, previewRequest } from './preview'
 
 export const CUSTOM_DELIMITER = 'custom'
@@ -51,6 +51,18 @@ const INITIAL: LoadForm = {
 
 function optionsOf(form: LoadForm): LoadOptions {
   return { ...form, delimiter: form.delimiterPreset === CUSTOM_DELIMITER ? form.customDelimiter : form.delimiterPreset }
+}
+
+/** A tabular file is looked at first: there are some that R reads wrongly without a word. */
+async function runLoad(request: LoadRequest): Promise<RunResult> {
+  const { filePath, format } = request
+  let { options } = request
+  if (FORMATS[format].kind === 'tabular') {
+    const reply = await rClient.dataLayout(previewRequest(filePath, format, options))
+    if (!reply.success) return reply
+    options = { ...options, layout: reply.layout }
+  }
+  return runCode(buildLoadCode({ ...request, options }), { reportError: false })
 }
 
 export function useLoadForm(initialFilePath: string | null | undefined, onClose: () => void) {
@@ -107,8 +119,7 @@ export function useLoadForm(initialFilePath: string | null | undefined, onClose:
     if (newColumns.some(({ name }) => !name.trim())) return change({ error: 'All added columns must have a name' })
 
     change({ loading: true, error: null })
-    const code = buildLoadCode({ varName, filePath, format, options: optionsOf(form), columns, newColumns })
-    const result = await runCode(code, { reportError: false })
+    const result = await runLoad({ varName, filePath, format, options: optionsOf(form), columns, newColumns })
     if (!result.success) return isOpen() ? change({ loading: false, error: result.error }) : consoleError(result.error)
 
     const { kind } = FORMATS[format]

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
+import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
 import { ZipFile } from 'yazl'
 import { rStr } from '@/core/r/code'
@@ -10,6 +11,8 @@ import { loadsNothing } from '../run-import'
 import { buildCkanResourceDownloadCode, rRaw } from './ckan-code'
 
 const R_TIME_LIMIT = 120_000
+
+const FUNCTIONS = fileURLToPath(new URL('../../../r/functions.R', import.meta.url))
 
 const codeOf = (url: string, format = '') =>
   buildCkanResourceDownloadCode({ id: 'r', name: 'r', url, format, datastoreActive: false }, 'my data')
@@ -37,6 +40,8 @@ test('files are read by their extension or their format', { timeout: R_TIME_LIMI
   const files: [path: string, format: string, content: string | Buffer, result: string][] = [
     ['/a.CSV?v=1.2', '', 'a,b\n1,2\n', '1 2'],
     ['/v1.0/tabs', 'TSV', 'a\tb\tc\n1\t2\t3\n', '1 3'],
+    ['/old.csv', '', Buffer.from('a,Höhe\nAl,5\'11"\nBo,6\n', 'latin1'), '2 2'],
+    ['/gone.csv', '', '<!DOCTYPE html><html><body>Moved</body></html>', 'a page in place of a table: Moved'],
     ['/a.json', '', '[{"a":1},{"a":2}]', '2 1'],
     ['/a.geojson', '', '{"type":"Point","coordinates":[1,2]}', '1 1'],
     ['/sheet', 'XLSX', readFileSync(workbook), '4 2'],
@@ -46,7 +51,8 @@ test('files are read by their extension or their format', { timeout: R_TIME_LIMI
   ]
   const url = await serve((request, response) => response.end(files.find(([path]) => path === request.url)?.[2]))
   const codes = files.map(([path, format]) => rStr(codeOf(url + path, format)))
-  const output = await runR(`for (code in c(${codes.join(', ')})) {
+  const output = await runR(`source(${rStr(FUNCTIONS)}, chdir = TRUE)
+  for (code in c(${codes.join(', ')})) {
     result <- tryCatch({ capture.output(eval(parse(text = code))); dim(\`my data\`) }, error = conditionMessage)
     cat(result, "\\n")
   }

@@ -74,9 +74,9 @@ const download = (url: string, extension: string) =>
   `.tmp <- tempfile(fileext = ${rStr(`.${extension}`)})\ndownload.file(${url}, .tmp, mode = "wb")`
 
 const FILE_READERS: FileReader[] = [
-  { keys: ['csv'], code: (name, url) => `${name} <- read.csv(${url})` },
-  { keys: ['tsv', 'tab'], code: (name, url) => `${name} <- read.delim(${url})` },
-  { keys: ['json'], code: (name, url) => `${name} <- jsonlite::fromJSON(${url}, simplifyVector = TRUE)` },
+  { keys: ['csv'], code: (name, url) => `${name} <- tervik_read_csv(${url})` },
+  { keys: ['tsv', 'tab'], code: (name, url) => `${name} <- tervik_read_csv(${url}, sep = "\\t")` },
+  { keys: ['json'], code: (name, url) => `${name} <- jsonlite::fromJSON(${url}, bigint_as_char = TRUE)` },
   { keys: ['geojson', 'kml', 'gpkg', 'gml'], code: (name, url) => `${name} <- sf::st_read(${url})` },
   {
     keys: ['zip', 'shp', 'shapefile'],
