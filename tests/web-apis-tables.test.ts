@@ -72,7 +72,7 @@ const CASES: Case[] = [
     start: portals.serveCkan,
     filters: [['seen', 'on', '2024-01-02']],
     preview: ['n', '4', '5', '6'],
-    holds: 'identical(x$n, 4:6)',
+    holds: 'identical(x$n, c(4, 5, 6)), !"_full_text" %in% names(x)',
   },
   {
     name: 'a reply that the portal cut short is warned of',
@@ -93,7 +93,7 @@ const CASES: Case[] = [
     filters: [],
     limit: 120_000,
     preview: ['place', '{"latitude":"1"}'],
-    holds: 'identical(as.integer(x$n), 1:100010), sum(is.na(x$note)) == 50000, x$place$latitude == "1"',
+    holds: 'identical(x$n, as.numeric(1:100010)), sum(is.na(x$note)) == 50000, x$place$latitude == "1"',
   },
   {
     name: 'a picked value and a range',
@@ -104,7 +104,7 @@ const CASES: Case[] = [
       ['n', 'between', '1', '35'],
     ],
     preview: ['n', '10', '20', '30'],
-    holds: 'identical(x$n, c("10", "20", "30")), x$who == odd',
+    holds: 'identical(x$n, c(10, 20, 30)), x$who == odd',
   },
   {
     name: 'short pages go on while there is a next link',
@@ -116,6 +116,19 @@ const CASES: Case[] = [
     ],
     preview: ['n', '10', '20'],
     holds: 'identical(x$n, 1:50 * 10L), x$who == odd',
+  },
+  {
+    name: 'values of the types that the schema names stand without quotes, and texts like them with',
+    service: 'OData',
+    start: portals.serveOData,
+    filters: [
+      ['date', 'is', '2024-01-04'],
+      ['id', 'is', '0000000A-0000-4000-8000-000000000011'],
+      ['at', 'is', '08:00:00'],
+      ['code', 'is', '2024-01-04T08:00:00Z'],
+    ],
+    preview: ['n', '11'],
+    holds: 'identical(x$n, 11L)',
   },
   {
     name: 'truth values and times stand without quotes',
@@ -280,15 +293,16 @@ describe('the browser', () => {
   })
 
   test('adds only a server that answers, and only once', async () => {
-    const { url } = await portals.serveSdmx()
+    const { url, requests } = await portals.serveSdmx()
     const stored = () =>
       userFile(app, 'api-servers-sdmx.json')?.servers.map(({ baseUrl }: { baseUrl: string }) => baseUrl)
     const refusal = web.dialog().getByRole('group', { name: 'Add server' }).getByRole('alert')
     await web.open('SDMX')
     await web.tryServer(`${url}/wrong`)
-    expect(await refusal.innerText()).toBe('HTTP 404 from SDMX service: Not found')
+    expect(await refusal.innerText()).toBe('HTTP 404 from SDMX service: No such dataflow')
     await web.addServer(`${url}/`, 'Mine')
     await expect.poll(stored).toContain(url)
+    expect(new Set(requests.map(({ headers }) => headers['accept-language']))).toEqual(new Set(['en']))
     await web.tryServer(url)
     expect(await refusal.innerText()).toBe('That server is already in the list.')
     await web.button('Remove this server').click()

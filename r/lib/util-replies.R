@@ -10,7 +10,8 @@
 
 # The reason that a refused request's reply gives, as one line, for httr2's req_error(body = ).
 tervik_refusal <- function(response) {
-  bytes <- httr2::resp_body_raw(response)
+  # An empty body is an error to httr2.
+  bytes <- .or_else(httr2::resp_body_raw(response), raw())
   reason <- .reader_shorten(.refusal_text(.reader_decode(utils::head(bytes, 1e5))))
   if (nzchar(reason)) reason
 }

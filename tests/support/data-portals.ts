@@ -107,7 +107,12 @@ export function serveCkan({ sql = true } = {}): Promise<StandIn> {
         [secondDay('"seen"')]: onSecondDay,
         [`"who" = ${ODD_SQL} AND "n" > 100`]: (row) => isOdd(row) && row.n > 100,
       }).slice(0, Number(limit))
-      return { records: records(found.slice(0, CKAN_SQL_CAP)), records_truncated: found.length > CKAN_SQL_CAP }
+      const sent = records(found.slice(0, CKAN_SQL_CAP)).map((row) => ({
+        ...row,
+        n: String(row.n),
+        _full_text: "'x':1",
+      }))
+      return { records: sent, records_truncated: found.length > CKAN_SQL_CAP }
     },
   }
   return standIn(({ path, params }) => {
@@ -138,7 +143,17 @@ export function serveSocrata(length = 100): Promise<StandIn> {
   })
 }
 
-/** 1,200 entities in pages of 20, of which only the last page has a note. */
+const guid = (n: number) => `0000000A-0000-4000-8000-${String(n).padStart(12, '0')}`
+
+const ODATA_SCHEMA = `<e:Edmx xmlns:e="e"><e:DataServices><Schema xmlns="m" Namespace="N.S">
+  <EntityType Name="Seen"><Property Name="seen" Type="Edm.DateTimeOffset"/><Property Name="date" Type="Edm.Date"/></EntityType>
+  <EntityType Name="Sighting" BaseType="N.S.Seen">
+    <Property Name="id" Type="Edm.Guid"/><Property Name="at" Type="Edm.TimeOfDay"/><Property Name="code" Type="Edm.String"/>
+  </EntityType>
+  <EntityContainer Name="C"><EntitySet Name="Sightings" EntityType="N.S.Sighting"/></EntityContainer>
+</Schema></e:DataServices></e:Edmx>`
+
+/** 1,200 entities in pages of 20, of which only the last page has a note. Codes are texts that look like instants. */
 export function serveOData(): Promise<StandIn> {
   const rows = sightings(1200)
   return standIn(({ path, raw, params }) => {
@@ -151,10 +166,13 @@ export function serveOData(): Promise<StandIn> {
         ],
       }
     }
+    if (path === '/$metadata') return ODATA_SCHEMA
     if (path !== '/Sightings') return undefined
     const found = where(rows, params.get('$filter'), {
       [`who eq ${ODD_SQL} and n le 500`]: (row) => isOdd(row) && row.n <= 500,
       'odd eq true and seen eq 2024-01-04T00:00:00Z': (row) => isOdd(row) && row.seen === '2024-01-04T00:00:00',
+      [`date eq 2024-01-04 and id eq ${guid(11)} and at eq 08:00:00 and code eq '2024-01-04T08:00:00Z'`]: (row) =>
+        row.n === 11,
     })
     const page = found.slice(count(params, '$skip', 0)).slice(0, Math.min(count(params, '$top', 20), 20))
     return {
@@ -164,6 +182,10 @@ export function serveOData(): Promise<StandIn> {
         ...row,
         odd: isOdd(row),
         seen: `${row.seen}Z`,
+        date: row.seen.slice(0, 10),
+        at: row.seen.slice(11),
+        code: `${row.seen}Z`,
+        id: guid(row.n),
         home: { zip: 1 },
         ...(row.n > 1180 && { note: 'x' }),
       })),

@@ -4,7 +4,8 @@ import { archiveCheck } from '../archive'
 import type { ConnectorQuery } from '../web/query'
 import { actionUrl, type CkanResource } from './ckan-api'
 import { buildFiltersJson, buildSelectSql } from './ckan-query'
-import { codeLines, queryArguments } from './r-lines'
+import { boundPages } from './declared-numbers'
+import { codeLines, queryArguments, READ_RECORDS, SHOW_REFUSAL } from './r-lines'
 
 /** A raw string keeps SQL and JSON readable. R would not read every control character back from one. */
 export function rRaw(text: string): string {
@@ -14,8 +15,6 @@ export function rRaw(text: string): string {
   return `r"${dashes}(${text})${dashes}"`
 }
 
-const READ_JSON = 'resp_body_json(check_type = FALSE, simplifyVector = TRUE)'
-
 export function buildCkanSqlCode(baseUrl: string, resourceId: string, query: ConnectorQuery, varName: string): string {
   const name = rName(varName)
   return `library(httr2)
@@ -24,9 +23,12 @@ export function buildCkanSqlCode(baseUrl: string, resourceId: string, query: Con
 .sql <- ${rRaw(buildSelectSql(resourceId, query))}
 .resp <- request(${rStr(actionUrl(baseUrl, 'datastore_search_sql'))}) |>
   req_url_query(sql = .sql) |>
+  ${SHOW_REFUSAL} |>
   req_perform() |>
-  ${READ_JSON}
-${name} <- as.data.frame(.resp$result$records, stringsAsFactors = FALSE)
+  ${READ_RECORDS}
+.pages <- list(.resp$result$records)
+${name} <- ${boundPages(actionUrl(baseUrl, resourceId))}
+${name}[["_full_text"]] <- NULL
 if (isTRUE(.resp$result$records_truncated)) warning("The server sent only ", nrow(${name}), " rows; more may match.")`
 }
 
@@ -54,15 +56,16 @@ export function buildCkanSearchCode(baseUrl: string, resourceId: string, query: 
       q && 'q = .q',
     ),
     '    ) |>',
+    `    ${SHOW_REFUSAL} |>`,
     '    req_perform() |>',
-    `    ${READ_JSON}`,
+    `    ${READ_RECORDS}`,
     '  .recs <- .resp$result$records',
     '  if (is.null(.recs) || NROW(.recs) == 0) break',
     '  .pages[[length(.pages) + 1L]] <- as.data.frame(.recs, stringsAsFactors = FALSE)',
     '  .offset <- .offset + NROW(.recs)',
     '  if (.offset >= min(.max_rows, .resp$result$total)) break',
     '}',
-    `${name} <- if (length(.pages)) jsonlite::rbind_pages(.pages) else data.frame()`,
+    `${name} <- ${boundPages(actionUrl(baseUrl, resourceId))}`,
     `if (nrow(${name}) > .max_rows) ${name} <- utils::head(${name}, .max_rows)`,
   )
 }

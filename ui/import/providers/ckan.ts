@@ -4,6 +4,7 @@ import { BUILTIN_SERVERS } from './addresses'
 import * as api from './ckan-api'
 import { buildCkanResourceDownloadCode, buildCkanSearchCode, buildCkanSqlCode } from './ckan-code'
 import { buildFiltersJson, buildSelectSql, FILTER_CAPABLE_OPS, queryNeedsSql } from './ckan-query'
+import { rememberNumbers } from './declared-numbers'
 import { repeatedFieldIssue } from './narrowing'
 
 const SPATIAL_FORMATS = ['GEOJSON', 'KML', 'GPKG', 'GML', 'SHP', 'ZIP', 'SHAPEFILE']
@@ -73,6 +74,7 @@ export const ckanProvider: ApiProvider = {
       api.getFields(baseUrl, resource.id),
       api.sqlAvailable(baseUrl, resource.id),
     ])
+    rememberNumbers(api.actionUrl(baseUrl, resource.id), table.fields)
     return { ...table, spatial: false, queryable: true, caps: { sql } }
   },
 

@@ -4,11 +4,13 @@ import { isText, member, numberAt } from '@/core/records'
 import { type ApiProvider, IMPORT_PAGE_SIZE } from '../web/contract'
 import { defaultOpsFor, type ResourceField } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
-import { fetchJson, formEncode, type Params } from './http'
+import { fetchJson, fetchText, formEncode, type Params } from './http'
 import { importScript, readerCall } from './r-lines'
 import { columnValues, objectsAt, textAt } from './replies'
 import { buildWhere, ODATA, ODATA_BARE_VALUES } from './where'
+import { childElems, elems, parseXmlLeniently } from './xml'
 
+const SERVICE = 'OData service'
 const DISTINCT_SAMPLE = 1000
 
 function getJson(url: string, params: Params): Promise<unknown> {
@@ -16,17 +18,46 @@ function getJson(url: string, params: Params): Promise<unknown> {
   const query = formEncode(params)
     .replaceAll('+', '%20')
     .replace(/(^|&)%24/g, '$1$$')
-  return fetchJson(`${url}?${query}`, 'OData service', { headers: { Accept: 'application/json' } })
+  return fetchJson(`${url}?${query}`, SERVICE, { headers: { Accept: 'application/json' } })
 }
 
 const properties = (entity: JsonObject) => Object.entries(entity).filter(([name]) => !name.startsWith('@'))
 
-const isInstant = (value: unknown) => isText(value) && ODATA_BARE_VALUES.instant?.test(value)
+const localName = (type: string | null | undefined) => type?.replace(/.*\./s, '')
 
-function inferFields(entity: JsonObject = {}): ResourceField[] {
+/** What the service's schema says of an entity set's properties, which may come from the types that its own extends. */
+async function declaredTypes(baseUrl: string, entitySet = ''): Promise<Map<string, string>> {
+  const request = { headers: { Accept: 'application/xml' } }
+  const schema = parseXmlLeniently(await fetchText(`${baseUrl}/$metadata`, SERVICE, request).catch(() => ''))
+  const named = (element: string, name?: string) =>
+    elems(schema, element).find((one) => one.getAttribute('Name') === name)
+
+  const types = new Map<string, string>()
+  let entity = named('EntityType', localName(named('EntitySet', entitySet)?.getAttribute('EntityType')))
+  for (const seen = new Set<Element>(); entity && !seen.has(entity); ) {
+    seen.add(entity)
+    for (const property of childElems(entity, 'Property')) {
+      types.set(property.getAttribute('Name') ?? '', localName(property.getAttribute('Type')) ?? '')
+    }
+    entity = named('EntityType', localName(entity.getAttribute('BaseType')))
+  }
+  return types
+}
+
+/** OData's words for the types of `ODATA_BARE_VALUES` that JSON sends as texts. */
+const BARE_TYPES: Record<string, string> = { DateTimeOffset: 'instant', Date: 'day', TimeOfDay: 'clock', Guid: 'guid' }
+
+/** Only the schema knows whether a text that looks like an instant is one. */
+function fieldType(value: unknown, declared: string | undefined): string {
+  if (!isText(value)) return typeof value
+  if (declared !== undefined) return BARE_TYPES[declared] ?? 'string'
+  return ODATA_BARE_VALUES.instant?.test(value) ? 'instant' : 'string'
+}
+
+function inferFields(entity: JsonObject = {}, types: Map<string, string>): ResourceField[] {
   return properties(entity)
     .filter(([, value]) => typeof value !== 'object')
-    .map(([id, value]) => ({ id, type: isInstant(value) ? 'instant' : typeof value }))
+    .map(([id, value]) => ({ id, type: fieldType(value, types.get(id)) }))
 }
 
 async function countRows(url: string, filter = ''): Promise<number | undefined> {
@@ -64,8 +95,8 @@ export const odataProvider: ApiProvider = {
 
   async getMetadata({ entitySet }, { baseUrl }) {
     const url = `${baseUrl}/${entitySet}`
-    const [entity] = await firstEntities(url, 1, {})
-    return { fields: inferFields(entity), total: await countRows(url), spatial: false, queryable: true }
+    const [[entity], types] = await Promise.all([firstEntities(url, 1, {}), declaredTypes(baseUrl, entitySet)])
+    return { fields: inferFields(entity, types), total: await countRows(url), spatial: false, queryable: true }
   },
 
   async distinctValues({ entitySet }, field, { baseUrl }) {

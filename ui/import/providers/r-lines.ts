@@ -5,6 +5,10 @@ type Line = string | undefined
 
 export const codeLines = (...lines: Line[]): string => lines.filter(Boolean).join('\n')
 
+/** Steps of httr2's pipelines. Of two long ids, R would make one number. */
+export const SHOW_REFUSAL = 'req_error(body = tervik_refusal)'
+export const READ_RECORDS = 'resp_body_json(check_type = FALSE, simplifyVector = TRUE, bigint_as_char = TRUE)'
+
 /** With a remark, that stands behind the argument's comma. */
 export type Argument = Line | [code: string, remark: string]
 

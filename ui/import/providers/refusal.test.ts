@@ -23,6 +23,7 @@ const CASES: [body: string, reason: string][] = [
   [PAGE, 'Bad limit At most 5 < 7'],
   [LONG, `${'word '.repeat(57)}of…`],
   ['{}', ''],
+  ['', ''],
 ]
 
 beforeAll(fetchDirectly)

@@ -30,9 +30,12 @@ const pathText = (text: string) => encodeURIComponent(text).replace(/%40|%2C/g, 
 
 const flowUrl = (baseUrl: string, dataflow = '') => `${baseUrl}/data/${pathText(dataflow)}`
 
+/** The shell would send "*", which some servers answer with an internal error. */
+const LANGUAGE = { 'Accept-Language': 'en' }
+
 const getMessage = (url: string, params: Params) =>
   fetchJson(withParams(url, { format: 'jsondata', ...params }), SERVICE, {
-    headers: { Accept: 'application/vnd.sdmx.data+json' },
+    headers: { Accept: 'application/vnd.sdmx.data+json', ...LANGUAGE },
   })
 
 /** One place for each dimension, the empty ones at the end too: servers count the dots. */
@@ -81,7 +84,7 @@ export const sdmxProvider: ApiProvider = {
   validateQuery: (_sel, query) => emptySpanIssue(periodSpan(query)),
 
   async listLevel(_level, _sel, { baseUrl }) {
-    const text = await fetchText(`${baseUrl}/dataflow/${agencyFor(baseUrl)}`, SERVICE)
+    const text = await fetchText(`${baseUrl}/dataflow/${agencyFor(baseUrl)}`, SERVICE, { headers: LANGUAGE })
     return dataflowsOf(text).filter(({ value }) => value !== '')
   },
 

@@ -3,8 +3,9 @@ import { elements } from '@/core/records'
 import type { ApiProvider, ProviderContext } from '../web/contract'
 import { defaultOpsFor } from '../web/query'
 import { BUILTIN_SERVERS, SOCRATA_DISCOVERY } from './addresses'
+import { boundPages, rememberNumbers } from './declared-numbers'
 import { fetchJson, hostOf, withParams } from './http'
-import { codeLines, queryArguments } from './r-lines'
+import { codeLines, queryArguments, READ_RECORDS, SHOW_REFUSAL } from './r-lines'
 import { columnValues, objectsAt, textAt } from './replies'
 import { buildWhere, SOQL } from './where'
 
@@ -48,6 +49,7 @@ export const socrataProvider: ApiProvider = {
     const fields = objectsAt(view, 'columns')
       .map((one) => ({ id: textAt(one, 'fieldName'), type: textAt(one, 'dataTypeName'), label: textAt(one, 'name') }))
       .filter(({ id }) => id !== '' && !id.startsWith(':'))
+    rememberNumbers(resourceUrl(ctx, dataset), fields)
     return { fields, total: await countRows(ctx, dataset), spatial: false, queryable: true }
   },
 
@@ -85,13 +87,13 @@ export const socrataProvider: ApiProvider = {
         '`$order` = ":id"',
       ),
       '    )',
-      '  .recs <- .req |> req_perform() |> resp_body_json(check_type = FALSE, simplifyVector = TRUE)',
+      `  .recs <- .req |> ${SHOW_REFUSAL} |> req_perform() |>\n    ${READ_RECORDS}`,
       '  if (is.null(.recs) || NROW(.recs) == 0) break',
       '  .pages[[length(.pages) + 1L]] <- as.data.frame(.recs, stringsAsFactors = FALSE)',
       '  .offset <- .offset + NROW(.recs)',
       '  if (.offset >= .max) break',
       '}',
-      `${rName(varName)} <- if (length(.pages)) jsonlite::rbind_pages(.pages) else data.frame()`,
+      `${rName(varName)} <- ${boundPages(resourceUrl(ctx, dataset))}`,
     )
   },
 }

@@ -95,6 +95,9 @@ const ODATA_WORDS: Record<Comparison, string> = { '=': 'eq', '<': 'lt', '<=': 'l
 export const ODATA_BARE_VALUES: Record<string, RegExp> = {
   boolean: /^(true|false)$/,
   instant: /^\d{4}-\d\d-\d\dT[\d:.]+(Z|[+-]\d\d:\d\d)$/,
+  day: /^\d{4}-\d\d-\d\d$/,
+  clock: /^\d\d:\d\d(:\d\d(\.\d+)?)?$/,
+  guid: /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i,
 }
 
 export const ODATA: Dialect = {
