@@ -146,7 +146,7 @@ test.each([
 })
 
 test("after a refusal the header's value is nowhere: not in the console, a recording or a project", async () => {
-  const { address } = await standIn(() => ({ status: 401, body: '' }))
+  const { address } = await standIn(() => ({ status: 401, body: { message: `Unknown token ${TOKEN}` } }))
   await app.page.getByRole('button', { name: /Record/ }).click()
   const recording = app.page.getByRole('dialog')
   await recording.getByRole('button', { name: 'New blank file' }).click()
@@ -155,7 +155,7 @@ test("after a refusal the header's value is nowhere: not in the console, a recor
 
   await fillManual(address, 'JSON', 'refused')
   await button('Load').click()
-  expect(await alert()).toContain('401')
+  expect(await alert()).toMatch(/401.*Unknown token \*+$/s)
   await button('Cancel').click()
   await app.run('traceback()')
   expect((await entriesOf(app, 'output')).join('\n')).toMatch(/Authorization.* = "\*{8}"/)

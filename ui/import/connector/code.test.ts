@@ -143,7 +143,7 @@ const REQUEST: ManualRequest = { url: 'u', authHeader: '', queryRows: [], format
 
 test.each<[Partial<ManualRequest>, string | RegExp]>([
   [{ url: '' }, /^# Enter a URL to generate code$/],
-  [{}, 'request("u") |>\n    req_perform()'],
+  [{}, 'request("u") |>\n    req_error(body = tervik_refusal) |>\n    req_perform()'],
   [{ authHeader: ' X-Key : a:b ' }, 'req_headers("X-Key" = "********")'],
   [{ authHeader: 'token' }, 'req_headers("Authorization" = "Bearer ********")'],
   [

@@ -2,6 +2,7 @@ import { getExt } from '@/core/paths'
 import { rComment, rName, rStr } from '@/core/r/code'
 import type { Keys } from '@/core/secrets'
 import { archiveCheck } from '../archive'
+import { SHOW_REFUSAL } from '../providers/r-lines'
 import { toRVarName } from '../var-name'
 
 export const KAGGLE_API = 'https://www.kaggle.com/api/v1'
@@ -68,6 +69,7 @@ export function buildKaggleCode(
     'if (!file.exists(tmp_zip) || file.info(tmp_zip)$size == 0) {',
     `  request(${rStr(`${KAGGLE_API}/datasets/download/${ref}`)}) |>`,
     `    req_auth_basic(${rStr(keys.kaggle_username || 'your_username')}, ${rStr(keys.kaggle || 'your_api_key')}) |>`,
+    `    ${SHOW_REFUSAL} |>`,
     '    req_perform() |>',
     '    resp_body_raw() |>',
     '    writeBin(tmp_zip)',

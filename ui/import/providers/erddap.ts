@@ -76,9 +76,9 @@ export const erddapProvider: ApiProvider = {
   buildCode({ dataset }, query, varName, { baseUrl }) {
     const url = `${datasetUrl(baseUrl, 'tabledap', dataset)}.csvp?${erddapQuery(query)}`
     return importScript({
-      comments: [`ERDDAP tabledap — ${baseUrl}`, '.csvp puts units in the header so read.csv gets clean column names.'],
+      comments: [`ERDDAP tabledap — ${baseUrl}`, '.csvp puts units in the header, so R gets clean column names.'],
       varName,
-      value: `read.csv(${rStr(url)})`,
+      value: `tervik_read_csv(${rStr(url)})`,
     })
   },
 }
