@@ -23,6 +23,7 @@ const SAMPLES = `local({
   readODS::write_ods(list(cars = cars, women = women), "two.ods")
   late <- data.frame(id = 1:1200, late = c(rep(NA, 1199), 2000.5))
   writexl::write_xlsx(late, "late.xlsx")
+  writexl::write_xlsx(data.frame(id = c(100000, 0.5, NA), kind = c(100000, NA, 2)), "ids.xlsx")
   readODS::write_ods(late, "late.ods")
   nc <- sf::st_read("nc.shp", quiet = TRUE)
   towns <- sf::st_sf(Name = c("Bern", "Chur"), geometry = sf::st_as_sfc(c("POINT (7.4 46.9)", "POINT (9.5 46.8)"), 4326))
@@ -132,6 +133,11 @@ describe('the script', () => {
     ],
     ['late.xlsx', {}, 'identical(x$late[1200], 2000.5)'],
     ['late.ods', {}, 'identical(x$late[1200], 2000.5)'],
+    [
+      'ids.xlsx',
+      { edits: { id: { type: 'character' }, kind: { type: 'factor' } } },
+      'identical(x$id, c("100000", "0.5", NA)) && identical(x$kind, factor(c("100000", NA, "2"), c("2", "100000")))',
+    ],
     ['2020 trees.csv', { edits: { zip: { type: 'character' } } }, 'identical(x$zip, c("02134", "10001"))'],
     ['2020 trees.csv', { edits: { height: { type: 'numeric' } } }, 'identical(x$height, c(20, NA))'],
     [
