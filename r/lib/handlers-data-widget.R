@@ -110,7 +110,7 @@ handle_kaggle_files <- function(body) {
 
   .reply_or_error(status = 200L, {
     if (!isTRUE(file.size(archive) > 0)) {
-      request <- httr2::request(paste0(.kaggle_address(), "/api/v1/datasets/download/", ref))
+      request <- .reader_request(paste0(.kaggle_address(), "/api/v1/datasets/download/", ref), timeout = 3600)
       httr2::req_perform(httr2::req_auth_basic(request, body[["username"]], body[["apiKey"]]), path = archive)
     }
     entries <- utils::unzip(archive, list = TRUE)
