@@ -175,7 +175,9 @@ tervik_read_csv <- function(source, sep = ",") {
 
 # Whether the one more cell that all rows have is their name, as write.table() puts it, or comes from an open separator.
 .has_row_names <- function(table, is_padded) {
-  lines <- table$lines[table$ends]
+  # As many as the ends, since a blank line is neither.
+  starts <- which(!table$continues & !table$width %in% 0L)
+  lines <- table$lines[utils::tail(starts, length(table$ends))]
   if (is_padded) return(all(.has_pattern(lines[-1L], "^\"\\d+\"")))
   has_blank <- .has_pattern(lines, table$pattern$sep, " [[:alpha:]]")
   has_blank[1L] || !all(has_blank[-1L])
