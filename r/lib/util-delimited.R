@@ -73,19 +73,29 @@ tervik_read_csv <- function(source, sep = ",") {
 # The lines as R divides them into records. `width` counts the cells of the record that ends in a line, and is NA where
 # the record goes on in the next one, within a quotation. `ends` are the lines that end a record, the header's first.
 .delimited_table <- function(lines, first, options, quote) {
-  path <- tempfile()
-  on.exit(unlink(path))
-  writeLines(lines, path, useBytes = TRUE)
-  width <- utils::count.fields(path, options$sep, quote, blank.lines.skip = FALSE, comment.char = "")
+  pattern <- .cell_patterns(options$sep)
+  width <- .count_cells(lines[first], options$sep, quote)
+  # Most files are plain: each line is a row of whole cells, and none is wider than the first. Counting takes longer.
+  # PCRE takes no pattern for many more cells.
+  row <- paste0("^", pattern$plain_cell, "(?:", pattern$sep, pattern$plain_cell, "){0,", width[1L] - 1L, "}+$")
+  is_plain <- nzchar(options$sep) && width[1L] %in% 1:300 && all(.has_pattern(lines, row))
+  width <- if (is_plain) rep(width, length(lines)) else .count_cells(lines, options$sep, quote)
   # What an endless quotation holds is counted behind the last line.
   is_endless <- length(width) > length(lines)
   width <- width[seq_along(lines)]
   opens <- is.na(width)
   ends <- which(width > 0L)
   list(
-    lines = lines, width = width, ends = ends[ends >= first], is_endless = is_endless, opens = opens,
-    continues = c(FALSE, opens[-length(lines)]), options = options, quote = quote, pattern = .cell_patterns(options$sep)
+    lines = lines, width = width, ends = ends[ends >= first], is_plain = is_plain, is_endless = is_endless,
+    opens = opens, continues = c(FALSE, opens[-length(lines)]), options = options, quote = quote, pattern = pattern
   )
+}
+
+.count_cells <- function(lines, sep, quote) {
+  path <- tempfile()
+  on.exit(unlink(path))
+  writeLines(lines, path, useBytes = TRUE)
+  utils::count.fields(path, sep, quote, blank.lines.skip = FALSE, comment.char = "")
 }
 
 # What a line consists of, as parts of regular expressions. `edge` stands in brackets.
@@ -111,6 +121,7 @@ tervik_read_csv <- function(source, sep = ",") {
 
 # Whether quotation marks are parts of cells, as in 5'11", and none encloses one. A file with both is an error.
 .has_stray_quotes <- function(table, whole) {
+  if (table$is_plain) return(FALSE)
   marked <- which(grepl("\"", table$lines, fixed = TRUE, useBytes = TRUE))
   # Between blanks, R takes only the first character of a cell for a quotation mark.
   if (length(marked) == 0L || !nzchar(table$options$sep)) return(FALSE)
@@ -192,8 +203,8 @@ tervik_read_csv <- function(source, sep = ",") {
 .long_columns <- function(table, names) {
   edge <- paste0("[\"", table$pattern$edge, "]")
   long <- paste0("[+-]?0*+", .LONG_NUMBER, "\\s*(?:$|", edge, ")")
-  # Most files have none. This takes a tenth of the time of "\\d{16}".
-  has_long <- .has_pattern(table$lines, "^\\d{0,15}+(?:\\D++\\d{0,15}+)*+\\d")
+  # Most files have none. This takes a fraction of the time of "\\d{16}", and passes over decimals.
+  has_long <- .has_pattern(table$lines, "^(?:\\d{0,15}+(?:[.]\\d*+)*+[^\\d.]++)*+\\d{16}")
   has_long[has_long] <- .has_pattern(table$lines[has_long], "(?:^|", edge, ")\\s*", long)
   if (table$options$header) has_long[seq_len(table$ends[1L])] <- FALSE
   if (!any(has_long)) return(NULL)
