@@ -43,6 +43,8 @@ tervik_read_csv <- function(source, sep = ",") {
   first <- Position(function(line) grepl("[^ \t]", line, useBytes = TRUE), lines)
   # Of a longer separator read.csv() itself complains.
   if (is.na(first) || nchar(options$sep, "bytes") > 1L) return(list())
+  # Between blanks, R can't count cells up to the middle of a quotation.
+  if (!whole && !nzchar(options$sep)) return(list())
   if (startsWith(lines[first], "\ufeff")) lines[first] <- substring(lines[first], 2L)
 
   table <- .delimited_table(lines, first, options, "\"")
@@ -74,11 +76,11 @@ tervik_read_csv <- function(source, sep = ",") {
 # the record goes on in the next one, within a quotation. `ends` are the lines that end a record, the header's first.
 .delimited_table <- function(lines, first, options, quote) {
   pattern <- .cell_patterns(options$sep)
-  width <- .count_cells(lines[first], options$sep, quote)
+  width <- if (nzchar(options$sep)) .count_cells(lines[first], options$sep, quote)
   # Most files are plain: each line is a row of whole cells, and none is wider than the first. Counting takes longer.
   # PCRE takes no pattern for many more cells.
   row <- paste0("^", pattern$plain_cell, "(?:", pattern$sep, pattern$plain_cell, "){0,", width[1L] - 1L, "}+$")
-  is_plain <- nzchar(options$sep) && width[1L] %in% 1:300 && all(.has_pattern(lines, row))
+  is_plain <- isTRUE(width[1L] <= 300L) && all(.has_pattern(lines, row))
   width <- if (is_plain) rep(width, length(lines)) else .count_cells(lines, options$sep, quote)
   # What an endless quotation holds is counted behind the last line.
   is_endless <- length(width) > length(lines)
