@@ -18,9 +18,9 @@ tervik_read_csv <- function(source, sep = ",") {
   odd <- !validUTF8(lines)
   Encoding(lines[odd]) <- "latin1"
   lines <- enc2utf8(lines)
-  if (any(grepl("^\\s*<(!|[?]xml|html|head|body)", utils::head(lines, 5L), ignore.case = TRUE))) {
-    words <- .reader_plain_text(paste(utils::head(lines, 1000L), collapse = " "))
-    .reader_stop("The server sent a page in place of a table: ", .reader_shorten(words))
+  text <- paste(utils::head(lines, 1000L), collapse = "\n")
+  if (grepl("^\\s*<(!|[?]xml|html|head|body)", text, ignore.case = TRUE)) {
+    .reader_stop("The server sent a page in place of a table: ", .reader_shorten(.reader_plain_text(text)))
   }
   .read_delimited(text = lines, options = options, arguments = .delimited_arguments(lines, options))
 }
