@@ -1,4 +1,4 @@
-# The session's spatial objects for the map, and two functions that generated code calls.
+# The session's spatial objects for the map, and three functions that generated code calls.
 # Callers read failures from the body, so they are answered with status 200.
 
 .SPATIAL_CLASSES <- c("sf", "sfc", "sfg", "geos_geometry", "SpatRaster")
@@ -150,4 +150,20 @@ tervik_calc_crs <- function(x) {
   spread <- max(abs(asin(cos(centres[, 2L] * pi / 180) * sin(angles - lon * pi / 180)))) * 180 / pi
   # Rounded, so that a point on a zone's border isn't pushed across it.
   list(lon = round(lon, 9L), lat = sum(weights * centres[, 2L]) / sum(weights), spread = spread)
+}
+
+# `x` with geometries of the type `to`. sf takes the row of an empty geometry for that of its neighbour.
+tervik_cast <- function(x, to) {
+  # Of mixed types sf would keep only first parts; the inner cast makes them one type.
+  cast <- function(layer) sf::st_cast(sf::st_cast(layer), to)
+  empty <- which(sf::st_is_empty(x))
+  if (length(empty) == 0L) return(cast(x))
+  full <- setdiff(seq_along(sf::st_geometry(x)), empty)
+  parts <- sf::st_sf(row = full, geometry = sf::st_geometry(x)[full])
+  if (length(full) > 0L) parts <- cast(parts)
+  blank <- getExportedValue("sf", paste0("st_", tolower(to)))()
+  rows <- c(parts$row, empty)
+  geometry <- c(unclass(sf::st_geometry(parts)), rep(list(blank), length(empty)))
+  sorted <- .tervik_rebuild_sfc(geometry[order(rows)], sf::st_crs(x))
+  if (is.data.frame(x)) sf::st_set_geometry(x[sort(rows), ], sorted) else sorted
 }

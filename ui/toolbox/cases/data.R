@@ -37,6 +37,9 @@ three_geos <- nc_geos[c(1, 37, 50)]
 site_ft <- sf::st_sf(geometry = sf::st_sfc(sf::st_point(c(2e6, 7e5)), crs = 2264))
 cities <- sf::st_as_sf(data.frame(x = c(-58, 3, 77), y = c(-35, 6, 29)), coords = 1:2, crs = 4326)
 nowhere <- sf::st_sf(geometry = sf::st_sfc(sf::st_point(c(0, 0))))
+seats <- sf::st_sf(NAME = nc$NAME, geometry = sf::st_centroid(sf::st_geometry(nc)))
+some_seats <- seats[1:40, ]
+no_county <- nc_m[0, ]
 squares <- sf::st_sf(id = 1:2, kind = c("wood", "field"), geometry = plane(rectangle(0, 0, 2, 4), rectangle(2, 0, 4, 4)))
 squares_deg <- sf::st_transform(squares, 4326)
 shapes <- sf::st_geometry(squares)
@@ -45,6 +48,7 @@ spots <- sf::st_sf(n = c(1, 2, 6), some = c(1, NA, 6), geom = plane(sf::st_point
 spots_deg <- sf::st_transform(spots, 4326)
 road <- sf::st_sf(geom = plane(sf::st_linestring(at(c(0.5, 1.5, 3.5), c(2, 2.1, 2))), sf::st_linestring(at(c(10, 13), c(0, 4)))))
 mixed <- sf::st_sf(geometry = plane(rectangle(0, 0, 1, 1), sf::st_multipolygon(list(list(ring(2, 0, 3, 1)), list(ring(4, 0, 5, 1))))))
+gappy <- sf::st_sf(id = 1:4, geometry = c(sf::st_geometry(mixed), plane(sf::st_polygon(), rectangle(6, 0, 7, 1)))[c(1, 3, 2, 4)])
 bow <- sf::st_sf(geometry = plane(sf::st_polygon(list(at(c(0, 2, 2, 0, 0), c(0, 2, 0, 2, 0))))))
 disc <- sf::st_sf(geometry = sf::st_as_sfc("CURVEPOLYGON (CIRCULARSTRING (0 0, 200 0, 0 0))", crs = 32617))
 long_sf <- sf::st_sf(long, geometry = sf::st_geometry(spots)[c(1, 1, 2, 2)])

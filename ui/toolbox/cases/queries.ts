@@ -32,6 +32,8 @@ export const QUERY_CASES: Case[] = [
   ['sel-st-touches', { ds: 'nc_m', filter: 'three' }, touching],
   ['sel-st-crosses', { ds: 'road', filter: 'squares' }, '1'],
   ['sel-st-disjoint', { ds: 'nc_m', filter: 'three' }, `setdiff(1:100, c(1, 37, 50, ${touching}))`],
+  ['sel-st-disjoint', { ds: 'seats', filter: 'some_seats' }, '41:100'],
+  ['sel-st-disjoint', { ds: 'nc_m', filter: 'no_county' }, '1:100'],
   ['sel-st-distance', { ds: 'road', filter: 'squares', dist: '599' }, '1'],
   ['sel-st-distance', { ds: 'road', filter: 'squares', dist: '601' }, '1:2'],
   ['sel-nearest', { ds: 'spots', target: 'strips', n: '2' }, '2:3'],

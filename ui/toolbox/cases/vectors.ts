@@ -39,6 +39,12 @@ export const VECTOR_CASES: Case[] = [
     { ds1: 'nc_m', ds2: 'three', pred: 'st_disjoint' },
     'identical(out$NAME, nc$NAME[lengths(sf::st_intersects(nc_m, three)) == 0])',
   ],
+  [
+    'sf-spatial-filter',
+    { ds1: 'seats', ds2: 'some_seats', pred: 'st_disjoint' },
+    'identical(out$NAME, nc$NAME[41:100])',
+  ],
+  ['sf-spatial-filter', { ds1: 'nc_m', ds2: 'no_county', pred: 'st_disjoint' }, 'identical(out, nc_m)'],
   ['sf-spatial-filter', { ds1: 'spots', ds2: 'strips', pred: 'st_within' }, 'near(out$n, c(2, 6))'],
   ['sf-spatial-join', { ds1: 'spots', ds2: 'strips' }, 'identical(out$id, c(NA, 1L, 1L))'],
   ['sf-spatial-join', { ds1: 'spots', ds2: 'strips', join: 'inner' }, 'nrow(out) == 2'],
@@ -61,6 +67,11 @@ export const VECTOR_CASES: Case[] = [
   ],
   ['sf-simplify', { ds: 'road', tol: '50' }, 'near(sf::st_length(out), c(300, 500))'],
   ['sf-cast', { ds: 'mixed', geomtype: 'POLYGON' }, hectares('1, 1, 1')],
+  [
+    'sf-cast',
+    { ds: 'gappy', geomtype: 'POLYGON' },
+    'identical(out$id, c(1:3, 3:4)) && near(ha(out), c(1, 0, 1, 1, 1)) && near(sf::st_bbox(out[5, ])[1], 500600, 1e-9)',
+  ],
   ['sf-points-from-cols', { ds: 'xyz' }, 'near(sf::st_coordinates(out), unlist(xyz[1:2])) && sf::st_is_longlat(out)'],
   [
     'sf-points-from-cols',

@@ -42,8 +42,8 @@ const measuring = (measure: 'area' | 'length') => (v: ToolValues, meta: MetaByFi
 
 /** sf keeps a feature that meets the predicate with any other, and nearly all are disjoint from one of several. */
 export function spatialFilterCode(features: string, others: string, predicate: string, more?: string): string {
-  const against = predicate === 'st_disjoint' ? `sf::st_union(${others})` : others
-  return call('sf::st_filter', features, against, `.predicate = sf::${predicate}`, more)
+  if (predicate === 'st_disjoint') return `${features}[lengths(sf::st_intersects(${features}, ${others})) == 0, ]`
+  return call('sf::st_filter', features, others, `.predicate = sf::${predicate}`, more)
 }
 
 /** sf hands a layer back as it is, and takes the codes of a factor for coordinates. */
@@ -227,8 +227,7 @@ export const spatialSfOps: readonly ToolOperation[] = [
       LINEARIZE_FIELD,
       output('_cast'),
     ],
-    // Of mixed types sf would keep only first parts; the inner cast makes them one type.
-    expression: (v, meta) => `sf::st_cast(sf::st_cast(${layer(v, meta)}), ${rStr(v.geomtype || 'MULTIPOLYGON')})`,
+    expression: (v, meta) => `tervik_cast(${layer(v, meta)}, ${rStr(v.geomtype || 'MULTIPOLYGON')})`,
   },
   {
     id: 'sf-points-from-cols',
