@@ -8,6 +8,12 @@ import type { ToolOperation } from '../model'
 
 export type RunState = { running?: boolean; error?: string; success?: string }
 
+/** sf says only that the layers' CRSs aren't equal. */
+const withRemedy = (error: string) =>
+  /st_crs\(x\) == st_crs\(y\)|different crs/i.test(error)
+    ? `${error}\nThe layers are in different CRSs: first bring one into the other's with CRS Transform.`
+    : error
+
 /** `work` gives the text of its success, nothing when it was called off, and throws its failure. */
 export function useRun() {
   const [state, setState] = useState<RunState>({})
@@ -16,7 +22,7 @@ export function useRun() {
     try {
       setState({ success: await work() })
     } catch (failure) {
-      setState({ error: errorMessage(failure) || 'Unknown error' })
+      setState({ error: withRemedy(errorMessage(failure)) || 'Unknown error' })
     }
   }
   return { state, run, clear: () => setState(({ running }) => ({ running })) }
