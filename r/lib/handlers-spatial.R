@@ -1,4 +1,4 @@
-# The session's spatial objects for the map, and three functions that generated code calls.
+# The session's spatial objects for the map, and two functions that generated code calls.
 # Callers read failures from the body, so they are answered with status 200.
 
 .SPATIAL_CLASSES <- c("sf", "sfc", "sfg", "geos_geometry", "SpatRaster")
@@ -114,42 +114,6 @@ tervik_linearize <- function(x) {
     for (column in names(x)[vapply(x, inherits, NA, "sfc")]) x[[column]] <- .tervik_straighten(x[[column]])
   }
   x
-}
-
-# Degrees of arc from its meridian at which a UTM zone stretches every distance by 15 %.
-.UTM_REACH <- 30
-
-# The CRS to compute distances in: that of `x` when it is projected, else the UTM zone of its centroid.
-tervik_calc_crs <- function(x) {
-  crs <- sf::st_crs(x)
-  if (is.na(crs)) stop("The data has no CRS; assign one with sf::st_set_crs()", call. = FALSE)
-  if (!isTRUE(sf::st_is_longlat(crs))) return(crs)
-
-  centre <- .lonlat_centroid(x)
-  zone <- floor((centre$lon + 180) / 6) %% 60 + 1
-  if (centre$spread > .UTM_REACH) {
-    stop("The data spreads too far for one UTM zone; choose another Calculation CRS, or the layer's own", call. = FALSE)
-  }
-  sf::st_crs(if (centre$lat >= 0) 32600 + zone else 32700 + zone)
-}
-
-# Each feature's centroid is taken in the plane, which forgives invalid polygons. They are averaged
-# as directions, weighted by area or length, so that data on both sides of 180 degrees stays there.
-# `spread` is the arc, in degrees, from the meridian of the result to the centroid farthest off it.
-.lonlat_centroid <- function(x) {
-  geometry <- sf::st_set_crs(.tervik_to_lonlat(.tervik_straighten(sf::st_geometry(x))), NA)
-  geometry <- geometry[!sf::st_is_empty(geometry)]
-  if (length(geometry) == 0L) stop("The data has no geometries to choose a UTM zone by", call. = FALSE)
-
-  weights <- sf::st_area(geometry)
-  if (sum(weights) == 0) weights <- sf::st_length(geometry)
-  if (sum(weights) == 0) weights <- rep(1, length(geometry))
-  centres <- sf::st_coordinates(sf::st_centroid(geometry))
-  angles <- centres[, 1L] * pi / 180
-  lon <- atan2(sum(weights * sin(angles)), sum(weights * cos(angles))) * 180 / pi
-  spread <- max(abs(asin(cos(centres[, 2L] * pi / 180) * sin(angles - lon * pi / 180)))) * 180 / pi
-  # Rounded, so that a point on a zone's border isn't pushed across it.
-  list(lon = round(lon, 9L), lat = sum(weights * centres[, 2L]) / sum(weights), spread = spread)
 }
 
 # `x` with geometries of the type `to`. sf takes the row of an empty geometry for that of its neighbour.

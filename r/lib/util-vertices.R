@@ -41,24 +41,35 @@
 # in a layer of degrees such an edge may be meant.
 .tervik_for_map <- function(geometry) {
   lonlat <- .tervik_to_lonlat(geometry)
-  crs <- sf::st_crs(geometry)
-  is_wide <- isTRUE(diff(sf::st_bbox(lonlat)[c(1L, 3L)]) > 180)
-  if (!is_wide || inherits(geometry, "sfc_POINT") || !.tervik_is_projected(crs)) return(lonlat)
-  .tervik_rebuild_sfc(.mapply(.tervik_unwrap, list(unclass(lonlat), unclass(geometry)), list(crs)), sf::st_crs(lonlat))
+  if (.tervik_is_projected(sf::st_crs(geometry))) .tervik_past_180(lonlat, geometry) else lonlat
 }
 
-.tervik_unwrap <- function(lonlat, projected, crs) {
+.tervik_past_180 <- function(lonlat, stored) {
+  is_wide <- isTRUE(diff(sf::st_bbox(lonlat)[c(1L, 3L)]) > 180)
+  if (!is_wide || inherits(stored, "sfc_POINT")) return(lonlat)
+  unwrapped <- .mapply(.tervik_unwrap, list(unclass(lonlat), unclass(stored)), list(sf::st_crs(stored)))
+  .tervik_rebuild_sfc(unwrapped, sf::st_crs(lonlat))
+}
+
+# An edge in degrees that goes nearly round the world means the short way across 180, unless it frames the world.
+.tervik_is_short_way <- function(steps) abs(Re(steps)) > 350 & !(abs(Re(steps)) > 359 & Im(steps) == 0)
+
+.tervik_unwrap <- function(lonlat, stored, crs) {
   vertices <- .tervik_vertices(lonlat)
-  steps <- diff(Re(vertices))
-  jumps <- which(abs(steps) > 180)
+  steps <- diff(vertices)
+  jumps <- which(abs(Re(steps)) > 180)
   if (length(jumps) == 0L) return(lonlat)
-  stored <- .tervik_vertices(projected)
+  stored <- .tervik_vertices(stored)
   if (length(stored) != length(vertices)) return(lonlat)
-  # On a map of the world an edge may really be that long: its middle tells.
-  middles <- Re(.tervik_vertices_lonlat((stored[jumps] + stored[jumps + 1L]) / 2, crs))
-  along <- (middles - Re(vertices[jumps])) / steps[jumps]
-  crossings <- jumps[which(abs(along - 0.5) > 0.49)]
-  turns <- cumsum(c(0, replace(numeric(length(steps)), crossings, -sign(steps[crossings]))))
+  if (.tervik_is_projected(crs)) {
+    # On a map of the world an edge may really be that long: its middle tells.
+    middles <- Re(.tervik_vertices_lonlat((stored[jumps] + stored[jumps + 1L]) / 2, crs))
+    along <- (middles - Re(vertices[jumps])) / Re(steps[jumps])
+    crossings <- jumps[which(abs(along - 0.5) > 0.49)]
+  } else {
+    crossings <- which(.tervik_is_short_way(steps))
+  }
+  turns <- cumsum(c(0, replace(numeric(length(steps)), crossings, -sign(Re(steps[crossings])))))
   # A ring round a pole would not close.
   if (any(turns != turns[match(stored, stored)])) return(lonlat)
   .tervik_with_vertices(lonlat, vertices + 360 * (turns - min(turns)))

@@ -185,3 +185,14 @@ test_that("tervik_calc_crs picks the UTM zone of geographic data", {
   expect_equal(epsg_for(c("POINT (177 -17)", "POINT (-179 -17)")), 32760L)
   expect_equal(epsg_for("POINT (1750000 5900000)", 2193), 2193L)
 })
+
+test_that("a buffer says by how much it falls short", {
+  buffer <- function(wkt, crs = 4326) {
+    layer <- sprintf("sf::st_as_sfc(%s, crs = %d)", literal(wkt), crs)
+    buffered <- sprintf("tervik_in_calc_crs(%s, operation = \\(x) sf::st_buffer(x, 1000))", layer)
+    server$value(sprintf("tryCatch({ %s; 'nothing' }, message = conditionMessage)", buffered))
+  }
+  expect_match(buffer("MULTIPOINT (-70 -10, -36 -8)"), "up to 5 % too short")
+  expect_match(buffer("POINT (0 7000000)", 3857), "up to 4[0-9] % too short")
+  expect_equal(buffer("MULTIPOINT (8 47, 10 47)"), "nothing")
+})

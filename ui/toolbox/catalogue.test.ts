@@ -13,6 +13,7 @@ import { QUERY_CASES } from './cases/queries'
 import { RASTER_CASES } from './cases/rasters'
 import { TABLE_CASES } from './cases/tables'
 import { VECTOR_CASES } from './cases/vectors'
+import { WIDE_CASES } from './cases/wide'
 import { initValues, isPipeable, type ToolValues } from './model'
 import { ALL_TOOLS } from './operations/catalogue'
 import { ALL_SELECTION_TOOLS } from './operations/queries'
@@ -24,7 +25,7 @@ import { currentSession } from './session'
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 240_000 })
 
-const TOOL_CASES = [...TABLE_CASES, ...VECTOR_CASES, ...RASTER_CASES]
+const TOOL_CASES = [...TABLE_CASES, ...VECTOR_CASES, ...RASTER_CASES, ...WIDE_CASES]
 const DATA = fileURLToPath(new URL('cases/data.R', import.meta.url))
 
 /** A session that holds the data of the cases, for the tests of one block. */
@@ -144,10 +145,10 @@ describe('with current packages', () => {
   })
 })
 
-describe("with the machine's own terra", () => {
+describe("with the machine's own packages", () => {
   useServer(() => ({}))
 
-  test.each(RASTER_CASES)('%s %j', async (id, typed, check) => {
+  test.each([...RASTER_CASES, ...WIDE_CASES])('%s %j', async (id, typed, check) => {
     const isOld = (await r('cat(packageVersion("terra") < "1.7.18")')) === 'TRUE'
     const isRefused = isOld && (id === 'raster-rasterize' || (id === 'raster-mosaic' && !typed.op))
     await judge([id, typed, isRefused ? /needs terra 1\.7-18/ : check])

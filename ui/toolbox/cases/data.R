@@ -1,5 +1,7 @@
 # What the cases work on. Plane figures are given in steps of 100 m, so that areas are hectares.
 suppressMessages(loadNamespace("terra"))
+# Only the data is made without PROJ's downloads: the tools have to bear with them.
+asks_network <- suppressWarnings(sf::sf_proj_network())
 invisible(sf::sf_proj_network(FALSE))
 near <- function(a, b, tolerance = 1e-6) isTRUE(all.equal(as.numeric(a), as.numeric(b), tolerance = tolerance))
 ha <- function(x) as.numeric(if (inherits(x, "geos_geometry")) geos::geos_area(x) else sf::st_area(x)) / 1e4
@@ -36,6 +38,27 @@ three <- nc_m[c(1, 37, 50), ]
 three_geos <- nc_geos[c(1, 37, 50)]
 site_ft <- sf::st_sf(geometry = sf::st_sfc(sf::st_point(c(2e6, 7e5)), crs = 2264))
 cities <- sf::st_as_sf(data.frame(x = c(-58, 3, 77), y = c(-35, 6, 29)), coords = 1:2, crs = 4326)
+land <- function(...) sf::st_polygon(list(matrix(c(...), ncol = 2, byrow = TRUE)))
+lands <- sf::st_sf(
+  name = c("America", "Guiana", "France", "Eurasia", "Indonesia", "Australia", "Fiji", "Antarctica"),
+  geometry = sf::st_sfc(
+    land(-165, 66, -95, 72, -60, 49, -80, 25, -97, 16, -105, 20, -125, 40, -125, 49, -165, 66), land(-54, 2, -52, 2, -52, 6, -54, 6, -54, 2),
+    land(0, 43, 7, 43, 7, 49, 0, 49, 0, 43), land(8, 44, 40, 44, 78, 8, 105, 10, 120, 30, 180, 66, 100, 77, 10, 60, 8, 44),
+    land(95, 5, 141, -3, 141, -9, 115, -9, 95, 5), land(114, -22, 142, -11, 153, -28, 140, -38, 115, -34, 114, -22),
+    sf::st_multipolygon(list(list(cbind(c(177, 180, 180, 177, 177), c(-19, -19, -16, -16, -19))), list(cbind(c(-180, -179, -179, -180, -180), c(-19, -19, -16, -16, -19))))),
+    land(-180, -90, 180, -90, 180, -70, 0, -70, -180, -70, -180, -90), crs = 4326
+  )
+)
+fiji <- lands[7, ]
+fiji_m <- sf::st_transform(fiji, 3832)
+overseas <- sf::st_sf(geometry = sf::st_combine(lands[2:3, ]))
+world_grid <- sf::st_sf(geometry = sf::st_make_grid(lands, n = c(6, 3)))
+stops <- sf::st_as_sf(data.frame(id = 1:60, expand.grid(x = seq(-124, -69, 5), y = seq(26.3, 47, 5))), coords = c("x", "y"), crs = 4326)
+stops_m <- sf::st_transform(stops, 5070)
+far_stops <- stops[sf::st_coordinates(stops)[, 1] <= -85, ]
+# The same overlay by plain sf, in degrees.
+in_degrees <- function(f, a, b) suppressWarnings(f(sf::st_set_crs(a, NA), sf::st_set_crs(b, NA)))
+extent <- function(x) sum(sf::st_area(sf::st_set_crs(sf::st_geometry(x), NA)))
 nowhere <- sf::st_sf(geometry = sf::st_sfc(sf::st_point(c(0, 0))))
 seats <- sf::st_sf(NAME = nc$NAME, geometry = sf::st_centroid(sf::st_geometry(nc)))
 some_seats <- seats[1:40, ]
@@ -96,3 +119,11 @@ colours_of <- function(r) unname(as.matrix(terra::coltab(r)[[1]]))[match(1:3, te
 twice <- data.frame(k = c("a", "b", "a"), n = c(1, 2, 1))
 con <- DBI::dbConnect(duckdb::duckdb())
 lazy <- dplyr::copy_to(con, long, "long")
+usa <- terra::rast(terra::ext(-2.5e6, 1e6, 2e6, 5e6), resolution = 2.5e5, crs = "EPSG:32617", vals = 1, names = "v")
+usa_centres <- sf::st_transform(sf::st_as_sf(terra::as.points(usa)), 4326)
+usa_cells <- sf::st_transform(sf::st_segmentize(sf::st_as_sf(terra::as.polygons(usa, dissolve = FALSE)), 1e4), 4326)
+
+# A water tower in Norfolk and a church in Amersfoort, whose places in their national grids are known.
+towers <- sf::st_sf(geometry = sf::st_sfc(lapply(1:9, function(i) sf::st_point(c(1.7160739722, 52.6580078333))), crs = 4326))
+church <- terra::rast(terra::ext(c(5.3866, 5.3886, 52.1542, 52.1562)), resolution = 1e-4, crs = "EPSG:4326", vals = 1)
+if (asks_network) invisible(sf::sf_proj_network(TRUE))

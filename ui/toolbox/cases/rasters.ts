@@ -14,6 +14,11 @@ export const RASTER_CASES: Case[] = [
     { r: 'elev', crs: '2169', method: 'near' },
     'near(terra::xmin(out), 49000, 0.05) && all(stats::na.omit(cells(out)) %in% cells(elev))',
   ],
+  [
+    'raster-project',
+    { r: 'church', crs: '28992' },
+    'near(colMeans(terra::xyFromCell(out, 1:terra::ncell(out))), c(155000, 463000), 1e-4)',
+  ],
   ['raster-crop', { ...g, v: 'strips' }, `terra::ncell(out) == 6 && ${kept('10, 11, 14, 15, 16')}`],
   ['raster-crop', { ...g, v: 'spots_deg', mask: 'false' }, 'terra::ncell(out) > 1 && !anyNA(cells(out))'],
   ['raster-crop', { ...g, by: 'extent', xmin: '5e5', xmax: '500200', ymin: '4e6', ymax: '4000100' }, cells('13, 14')],

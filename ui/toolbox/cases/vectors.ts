@@ -65,6 +65,11 @@ export const VECTOR_CASES: Case[] = [
     { ds: 'spots', crs: 'EPSG:3857' },
     'near(sf::st_coordinates(out)[1, 1], -81 * pi / 180 * 6378137, 1e-4)',
   ],
+  [
+    'sf-transform',
+    { ds: 'towers', crs: '27700' },
+    'near(t(sf::st_coordinates(out)), rep(c(651409.8, 313177.5), 9), 1e-5)',
+  ],
   ['sf-simplify', { ds: 'road', tol: '50' }, 'near(sf::st_length(out), c(300, 500))'],
   ['sf-cast', { ds: 'mixed', geomtype: 'POLYGON' }, hectares('1, 1, 1')],
   [

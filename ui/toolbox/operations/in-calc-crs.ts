@@ -1,10 +1,11 @@
 /** Computing in another CRS: the inputs go there, and the result comes back into that of the first. */
+import { call } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
 import { CALC_CRS_CHOICES } from '../calc-crs'
 import type { ToolField, ToolValues } from '../model'
 import { text, when } from './fields'
-import { isDecimal, localBlock } from './r-text'
+import { isDecimal } from './r-text'
 
 export const CALC_CRS_FIELD: ToolField = {
   id: 'calccrs',
@@ -33,20 +34,20 @@ export function resolveCalcCrs({ calccrs = '', calccrs_custom: custom = '' }: To
   return choice === 'auto' ? { kind: 'auto' } : { kind: 'epsg', expr: isDecimal(choice) ? choice : rStr(choice) }
 }
 
+/** Where a tool computes: distances hold in some CRS only, but shapes can be laid over one another in any. */
+type Place = 'tervik_in_calc_crs' | 'tervik_in_plane'
+
 /** `sources` is one input or two; `operation` gets them as they are in the calculation CRS. */
 export function withCalcCrs(
   values: ToolValues,
+  place: Place,
   sources: readonly string[],
   operation: (...inputs: string[]) => string,
+  more?: string,
 ): string {
   const mode = resolveCalcCrs(values)
   if (mode.kind === 'none') return operation(...sources)
-  const names = sources.length === 1 ? ['.src'] : ['.a', '.b']
-  const target = mode.kind === 'auto' ? '.crs' : mode.expr
-  const result = operation(...names.map((name) => `sf::st_transform(${name}, ${target})`))
-  return localBlock(
-    ...names.map((name, index) => `${name} <- ${sources[index]}`),
-    ...(mode.kind === 'auto' ? [`.crs <- tervik_calc_crs(${names[0]})`] : []),
-    `sf::st_transform(${result}, sf::st_crs(${names[0]}))`,
-  )
+  const names = sources.length === 1 ? ['x'] : ['a', 'b']
+  const inside = `operation = \\(${names.join(', ')}) ${operation(...names)}`
+  return call(place, ...sources, inside, mode.kind === 'epsg' && `crs = ${mode.expr}`, more)
 }

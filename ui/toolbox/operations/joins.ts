@@ -36,7 +36,7 @@ function bindRows(values: ToolValues, meta: MetaByField): string {
   const [top, bottom] = [dsRef(values, meta, 'ds1', 'data1'), dsRef(values, meta, 'ds2', 'data2')]
   const { ds1, ds2 } = meta
   if (ds1?.cls !== 'sf' || ds2?.cls !== 'sf') return call('dplyr::bind_rows', top, bottom)
-  const placed = ds1.crs === null || ds2.crs === null ? bottom : `sf::st_transform(${bottom}, sf::st_crs(${top}))`
+  const placed = ds1.crs === null || ds2.crs === null ? bottom : `tervik_transform(${bottom}, sf::st_crs(${top}))`
   return call('dplyr::bind_rows', top, `sf::st_set_geometry(${placed}, attr(${top}, "sf_column"))`)
 }
 

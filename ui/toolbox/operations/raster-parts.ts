@@ -24,7 +24,7 @@ export const matched = (input: string, grid: string) => `tervik_match_crs(${inpu
 
 /** The layer of a field, as terra wants it beside the raster of the field "r". */
 export const matchedLayer = (values: ToolValues, meta: MetaByField, field: string) =>
-  matched(`terra::vect(${sfRef(values, meta, field)})`, rr(values, meta))
+  matched(sfRef(values, meta, field), rr(values, meta))
 
 export function terraCrs(typed: string | undefined): string {
   const crs = (typed || '4326').trim()

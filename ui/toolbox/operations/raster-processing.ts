@@ -54,7 +54,7 @@ export const processingOps = yielding('raster', [
       METHOD_FIELD,
       output('_proj', 'r'),
     ],
-    expression: (v, meta) => call('terra::project', rr(v, meta), terraCrs(v.crs), methodArgument(v)),
+    expression: (v, meta) => call('tervik_project_raster', rr(v, meta), terraCrs(v.crs), methodArgument(v)),
   },
   {
     id: 'raster-crop',

@@ -51,13 +51,13 @@ const rasterize: ToolOperation = {
     const layer = sfRef(v, meta, 'v')
     const column = meta.v?.columns?.find(({ name }) => name === v.field) ?? { name: '', type: 'unknown' }
     const field = rName(column.name)
-    const vector = BURNABLE.includes(column.type)
-      ? `terra::vect(${layer})`
-      : `terra::vect(dplyr::mutate(${layer}, ${field} = ${conversion(field, column, 'numeric')}))`
+    const burnt = BURNABLE.includes(column.type)
+      ? layer
+      : `dplyr::mutate(${layer}, ${field} = ${conversion(field, column, 'numeric')})`
     const template = rr(v, meta, 'template', 'template')
     // A grid made from a cell size may end before the last feature.
     const ownGrid = `terra::extend(terra::rast(terra::vect(${layer}), resolution = ${num(v.res, 100)}), 1)`
-    const inputs = v.by === 'template' ? [matched(vector, template), template] : [vector, ownGrid]
+    const inputs = v.by === 'template' ? [matched(burnt, template), template] : [`terra::vect(${burnt})`, ownGrid]
     // A statistic of labels would be one of their codes.
     const holdsLabels = column.type === 'character' || isFactorColumn(column.type)
     const statistic = !holdsLabels && `${funArgument(v)}, na.rm = TRUE`

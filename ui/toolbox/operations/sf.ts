@@ -15,11 +15,13 @@ const layer = (v: ToolValues, meta: MetaByField) => dsRefL(v, meta, 'ds', 'sf_da
 const pair = (v: ToolValues, meta: MetaByField) =>
   [dsRefL(v, meta, 'ds1', 'sf1'), dsRefL(v, meta, 'ds2', 'sf2')] as const
 
-const ofOne =
+const measured =
   (operation: (x: string, values: ToolValues, meta: MetaByField) => string) => (v: ToolValues, meta: MetaByField) =>
-    withCalcCrs(v, [layer(v, meta)], (x) => operation(x, v, meta))
-const ofTwo = (operation: (a: string, b: string) => string) => (v: ToolValues, meta: MetaByField) =>
-  withCalcCrs(v, pair(v, meta), operation)
+    withCalcCrs(v, 'tervik_in_calc_crs', [layer(v, meta)], (x) => operation(x, v, meta))
+const ofOne = (operation: (x: string) => string) => (v: ToolValues, meta: MetaByField) =>
+  withCalcCrs(v, 'tervik_in_plane', [layer(v, meta)], operation)
+const ofTwo = (operation: (a: string, b: string) => string, more?: string) => (v: ToolValues, meta: MetaByField) =>
+  withCalcCrs(v, 'tervik_in_plane', pair(v, meta), operation, more)
 
 function crsCode(typed = ''): string {
   const crs = typed.trim() || '4326'
@@ -79,7 +81,7 @@ export const spatialSfOps: readonly ToolOperation[] = [
       ...CALCULATION,
       output('_buffer'),
     ],
-    expression: ofOne((x, v, meta) =>
+    expression: measured((x, v, meta) =>
       call(
         'sf::st_buffer',
         x,
@@ -108,7 +110,10 @@ export const spatialSfOps: readonly ToolOperation[] = [
     label: 'Union (Merge Two Layers)',
     description: 'Combine two sf layers and dissolve all features.',
     fields: [...layers('sf Dataset 1', 'sf Dataset 2'), ...CALCULATION, output('_union', 'ds1')],
-    expression: ofTwo((a, b) => `sf::st_sf(geometry = sf::st_union(c(sf::st_geometry(${a}), sf::st_geometry(${b}))))`),
+    expression: ofTwo(
+      (a, b) => `sf::st_sf(geometry = sf::st_union(c(sf::st_geometry(${a}), sf::st_geometry(${b}))))`,
+      'whole = TRUE',
+    ),
   },
   {
     id: 'sf-difference',
@@ -168,7 +173,10 @@ export const spatialSfOps: readonly ToolOperation[] = [
     label: 'Centroid',
     description: 'Compute centroids of sf geometries.',
     fields: [LAYER, ...CALCULATION, output('_centroid')],
-    expression: ofOne((x) => `sf::st_centroid(${x})`),
+    expression: (v, meta) =>
+      resolveCalcCrs(v).kind === 'auto'
+        ? `tervik_centroid(${layer(v, meta)})`
+        : ofOne((x) => `sf::st_centroid(${x})`)(v, meta),
   },
   {
     id: 'sf-add-area',
@@ -199,7 +207,7 @@ export const spatialSfOps: readonly ToolOperation[] = [
       LINEARIZE_FIELD,
       output('_reproj'),
     ],
-    expression: (v, meta) => `sf::st_transform(${layer(v, meta)}, crs = ${crsCode(v.crs)})`,
+    expression: (v, meta) => `tervik_transform(${layer(v, meta)}, crs = ${crsCode(v.crs)})`,
   },
   {
     id: 'sf-simplify',
@@ -213,7 +221,7 @@ export const spatialSfOps: readonly ToolOperation[] = [
       ...CALCULATION,
       output('_simplified'),
     ],
-    expression: ofOne(
+    expression: measured(
       (x, v) => `sf::st_simplify(${x}, preserveTopology = ${v.preserve || 'TRUE'}, dTolerance = ${v.tol || 100})`,
     ),
   },

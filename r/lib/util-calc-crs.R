@@ -1,0 +1,145 @@
+# Where the toolbox computes: distances in a projected CRS, centroids on the sphere. Generated code calls the functions
+# named tervik_.
+
+# `x` in another CRS.
+tervik_transform <- function(x, crs) {
+  into_degrees <- .in_degrees(sf::st_crs(crs))
+  if (into_degrees && .tervik_is_projected(sf::st_crs(x))) x <- .with_geometry(x, .slit_at_poles(sf::st_geometry(x)))
+  # The area keeps GDAL from using again what it found while PROJ was still asking in vain.
+  moved <- if (.has_grids(sf::st_crs(x), sf::st_crs(crs))) {
+    sf::st_transform(x, crs)
+  } else {
+    .tervik_offline(sf::st_transform(x, crs, aoi = .TERVIK_WORLD))
+  }
+  count <- function(layer) sum(is.finite(unlist(sf::st_geometry(layer), use.names = FALSE)))
+  if (count(moved) < count(x)) message("Vertices that have no place in the new CRS were left out.")
+  if (into_degrees) .with_geometry(moved, .within_180(sf::st_geometry(moved), sf::st_geometry(x))) else moved
+}
+
+.has_grids <- function(from, to) {
+  datum <- function(crs) regmatches(crs$wkt, regexpr("(DATUM|ENSEMBLE)\\[[^,]*", crs$wkt))
+  identical(datum(from), datum(to)) || .grids_in_reach()
+}
+
+# Loading terra lets PROJ download datum grids. When PROJ itself finds out that it can't, it loses a vertex, and takes
+# the others up to 100 m away. So this asks first, at most once a minute.
+.grids_in_reach <- local({
+  asked <- -Inf
+  answer <- TRUE
+  function() {
+    if (!suppressWarnings(sf::sf_proj_network())) return(TRUE)
+    now <- as.numeric(Sys.time())
+    if (now - asked < 60) return(answer)
+    before <- answer
+    answer <<- !is.null(.or_else(curlGetHeaders(sf::sf_proj_network(TRUE), timeout = 5L)))
+    asked <<- now
+    if (before && !answer) message("PROJ can't download its datum grids, so coordinates may be some metres off.")
+    answer
+  }
+})
+
+.in_degrees <- function(x) isTRUE(sf::st_is_longlat(x))
+
+.with_geometry <- function(x, geometry) if (is.data.frame(x)) sf::st_set_geometry(x, geometry) else geometry
+
+# The most by which a UTM zone may shorten distances.
+.UTM_SHORTFALL <- 0.14
+
+# The CRS to compute distances in: that of `x` when it is projected, else the UTM zone of its centroid.
+tervik_calc_crs <- function(x) {
+  crs <- sf::st_crs(x)
+  if (is.na(crs)) stop("The data has no CRS; assign one with sf::st_set_crs()", call. = FALSE)
+  if (!.in_degrees(crs)) return(crs)
+
+  centre <- .lonlat_centroid(x)
+  zone <- floor((centre$lon + 180) / 6) %% 60 + 1
+  utm <- sf::st_crs(if (centre$lat >= 0) 32600 + zone else 32700 + zone)
+  ground <- .ground_per_km(x, utm)
+  if (anyNA(ground) || any(abs(ground - 1) > .UTM_SHORTFALL)) {
+    stop(
+      "The data reaches too far for one UTM zone; as Calculation CRS, choose a projected CRS made for its region",
+      call. = FALSE
+    )
+  }
+  utm
+}
+
+# The features' centroids are averaged as directions, weighted by area or length, so that data on both sides of 180
+# degrees stays there.
+.lonlat_centroid <- function(x) {
+  geometry <- .tervik_to_lonlat(.tervik_straighten(sf::st_geometry(x)))
+  geometry <- geometry[!sf::st_is_empty(geometry)]
+  if (length(geometry) == 0L) stop("The data has no geometries to choose a UTM zone by", call. = FALSE)
+
+  plane <- sf::st_set_crs(geometry, NA)
+  weights <- sf::st_area(plane)
+  if (sum(weights) == 0) weights <- sf::st_length(plane)
+  if (sum(weights) == 0) weights <- rep(1, length(plane))
+  centres <- sf::st_coordinates(.sphere_centroids(geometry))
+  angles <- centres[, 1L] * pi / 180
+  lon <- atan2(sum(weights * sin(angles)), sum(weights * cos(angles))) * 180 / pi
+  # Rounded, so that a point on a zone's border isn't pushed across it.
+  list(lon = round(lon, 9L), lat = sum(weights * centres[, 2L]) / sum(weights))
+}
+
+.sphere_centroids <- function(geometry) {
+  if (inherits(geometry, "sfc_POINT")) return(geometry)
+  centres <- sf::st_as_sfc(s2::s2_centroid(.on_sphere(geometry)))
+  # The sphere has no centre for a shape without an extent.
+  flat <- which(sf::st_is_empty(centres) & !sf::st_is_empty(geometry))
+  centres <- sf::st_set_crs(centres, NA)
+  centres[flat] <- sf::st_centroid(sf::st_set_crs(geometry[flat], NA))
+  sf::st_set_crs(centres, sf::st_crs(geometry))
+}
+
+# Degrees as shapes of s2, whose edges are the shortest ways: long ones get vertices to keep them where they are drawn.
+# s2 would refuse a whole layer for one shape, and has a stricter eye than the plane.
+.on_sphere <- function(geometry) {
+  edges <- .mended(sf::st_segmentize(sf::st_set_crs(.within_180(.tervik_flatten(geometry)), NA), 1))
+  s2::as_s2_geography(structure(sf::st_as_binary(edges), class = "WKB"), check = FALSE)
+}
+
+# Degrees are taken to the sphere: in their plane, the middle of a country on both sides of 180 is far from it.
+tervik_centroid <- function(x) {
+  if (.in_degrees(x)) .with_geometry(x, .sphere_centroids(sf::st_geometry(x))) else sf::st_centroid(x)
+}
+
+# What a kilometre of `crs` is on the ground, in kilometres, all over `x`; NA where `x` has no place in it.
+.ground_per_km <- function(x, crs) {
+  vertices <- .tervik_vertices(.tervik_flatten(.tervik_straighten(sf::st_geometry(x))))
+  vertices <- vertices[is.finite(vertices)]
+  # The scale changes slowly, so one vertex speaks for its surroundings.
+  vertices <- vertices[!duplicated(round(vertices / if (.in_degrees(x)) 1 else 1e5))]
+  if (length(vertices) == 0L) return(1)
+
+  from <- cbind(Re(vertices), Im(vertices))
+  xy <- .tervik_project_points(from, sf::st_crs(x), crs)
+  km <- as.numeric(units::set_units(units::set_units(1, "km"), crs$ud_unit, mode = "standard"))
+  ground <- function(dx, dy) {
+    to <- .tervik_project_points(cbind(xy[, 1L] + dx, xy[, 2L] + dy), crs, 4326L)
+    .km_between(.tervik_project_points(from, sf::st_crs(x), 4326L), to)
+  }
+  c(ground(km, 0), ground(0, km))
+}
+
+# The great circle's length on a sphere, which is half a per cent off at most.
+.km_between <- function(a, b) {
+  turn <- pi / 180
+  half <- function(i) sin((b[, i] - a[, i]) * turn / 2)^2
+  12742 * asin(sqrt(half(2L) + cos(a[, 2L] * turn) * cos(b[, 2L] * turn) * half(1L)))
+}
+
+# `operation` on `x` where distances hold.
+tervik_in_calc_crs <- function(x, operation, crs = tervik_calc_crs(x)) {
+  crs <- sf::st_crs(crs)
+  result <- tervik_transform(operation(tervik_transform(x, crs)), sf::st_crs(x))
+  ground <- if (!.in_degrees(crs)) .or_else(.ground_per_km(x, crs))
+  worst <- ground[which.max(abs(ground - 1))]
+  if (isTRUE(abs(worst - 1) > 0.02)) {
+    message(sprintf(
+      "In %s, distances here come out up to %.0f %% too %s. A projected CRS made for the region is more exact.",
+      crs$Name, 100 * abs(worst - 1), if (worst < 1) "short" else "long"
+    ))
+  }
+  result
+}

@@ -1,0 +1,40 @@
+import type { Case } from './case'
+
+const stops = (overlay: string) => `identical(out$id, in_degrees(sf::st_${overlay}, stops, lands)$id)`
+const ERASED = 'identical(out$id, in_degrees(sf::st_difference, stops, sf::st_union(sf::st_set_crs(lands, NA)))$id)'
+
+/** Layers that reach round the world, or across 180 degrees. */
+export const WIDE_CASES: Case[] = [
+  ['sf-intersection', { ds1: 'stops', ds2: 'lands' }, stops('intersection')],
+  ['sf-intersection', { ds1: 'stops_m', ds2: 'lands' }, stops('intersection')],
+  ['sf-intersection', { ds1: 'stops', ds2: 'lands', calccrs: '5070' }, stops('intersection')],
+  ['sf-erase', { ds1: 'stops', ds2: 'lands' }, ERASED],
+  ['sf-erase', { ds1: 'stops_m', ds2: 'lands' }, ERASED],
+  ['sf-erase', { ds1: 'squares', ds2: 'fiji' }, 'identical(sf::st_geometry(out), shapes)'],
+  ['sf-difference', { ds1: 'squares', ds2: 'fiji' }, 'identical(sf::st_geometry(out), shapes)'],
+  ['sf-clip', { ds1: 'lands', ds2: 'world_grid' }, 'near(extent(out), extent(lands)) && sf::sf_use_s2()'],
+  ['sf-clip', { ds1: 'fiji_m', ds2: 'lands' }, 'near(extent(out), extent(fiji_m))'],
+  ['sf-clip', { ds1: 'lands', ds2: 'fiji_m' }, 'near(extent(out), 12) && near(sf::st_bbox(out)[1], -180)'],
+  ['sf-union-dissolve', { ds: 'lands' }, 'near(extent(out), extent(lands))'],
+  ['sf-union-merge', { ds1: 'squares_deg', ds2: 'lands' }, 'near(extent(out), extent(lands))'],
+  ['sf-union-merge', { ds1: 'squares', ds2: 'lands' }, /can't hold all of the data/],
+  ['sf-centroid', { ds: 'lands' }, 'near(sf::st_coordinates(out)[7, ], c(179, -17.5), 1e-3)'],
+  ['sf-buffer', { ds: 'overseas' }, /choose a projected CRS made for its region/],
+  ['sf-buffer', { ds: 'fiji', dist: '100', units: 'kilometers' }, 'extent(out) < 40'],
+  // The westernmost stops lie 20 degrees off the zone's meridian.
+  [
+    'sf-buffer',
+    { ds: 'far_stops', dist: '1', units: 'kilometers' },
+    'all(abs(as.numeric(sf::st_distance(far_stops, sf::st_boundary(out), by_element = TRUE)) / 1000 - 0.97) < 0.035)',
+  ],
+  [
+    'raster-mask',
+    { r: 'usa', v: 'lands' },
+    'identical(!is.na(cells(out)), lengths(in_degrees(sf::st_intersects, usa_cells, lands)) > 0)',
+  ],
+  [
+    'raster-zonal-stats',
+    { r: 'usa', zones: 'lands', fun: 'sum' },
+    'near(replace(out$v, is.na(out$v), 0), lengths(in_degrees(sf::st_intersects, lands, usa_centres)))',
+  ],
+]
