@@ -11,7 +11,7 @@ tervik_transform <- function(x, crs) {
   } else {
     .tervik_offline(sf::st_transform(x, crs, aoi = .TERVIK_WORLD))
   }
-  count <- function(layer) sum(is.finite(unlist(sf::st_geometry(layer), use.names = FALSE)))
+  count <- function(layer) sum(rapply(unclass(sf::st_geometry(layer)), function(part) sum(is.finite(part)), how = "unlist"))
   if (count(moved) < count(x)) message("Vertices that have no place in the new CRS were left out.")
   if (into_degrees) .with_geometry(moved, .within_180(sf::st_geometry(moved), sf::st_geometry(x))) else moved
 }
@@ -75,7 +75,9 @@ tervik_calc_crs <- function(x) {
   weights <- sf::st_area(plane)
   if (sum(weights) == 0) weights <- sf::st_length(plane)
   if (sum(weights) == 0) weights <- rep(1, length(plane))
-  centres <- sf::st_coordinates(.sphere_centroids(geometry))
+  # On both sides of 180 degrees the plane misplaces a feature; elsewhere it is quicker, and near enough.
+  is_wide <- diff(sf::st_bbox(geometry)[c(1L, 3L)]) > 180
+  centres <- sf::st_coordinates(if (is_wide) .sphere_centroids(geometry) else sf::st_centroid(plane))
   angles <- centres[, 1L] * pi / 180
   lon <- atan2(sum(weights * sin(angles)), sum(weights * cos(angles))) * 180 / pi
   # Rounded, so that a point on a zone's border isn't pushed across it.

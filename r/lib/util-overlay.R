@@ -19,8 +19,11 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
 # The south pole and the north pole.
 .holds_poles <- function(geometry) {
   poles <- .tervik_project_points(cbind(0, c(-90, 90)), 4326L, sf::st_crs(geometry))
-  points <- sf::st_sfc(lapply(1:2, function(i) sf::st_point(poles[i, ])))
-  .or_else(lengths(sf::st_intersects(points, sf::st_set_crs(geometry, NA))) > 0L, c(FALSE, FALSE))
+  box <- sf::st_bbox(geometry)
+  apply(poles, 1L, function(pole) {
+    isTRUE(all(pole >= box[1:2], pole <= box[3:4])) &&
+      .or_else(lengths(sf::st_intersects(sf::st_point(pole), sf::st_set_crs(geometry, NA))) > 0L, FALSE)
+  })
 }
 
 # In degrees no shape can close round a pole, so it is slit from there along 180.
@@ -92,13 +95,12 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
   geometry
 }
 
-# An edge is straight in its own CRS only: elsewhere it takes vertices to follow it.
-.with_short_edges <- function(geometry, parts = 1000) {
+# An edge is straight in its own CRS only: elsewhere it takes vertices to follow it, to a millionth of the extent.
+.with_short_edges <- function(geometry) {
   box <- sf::st_bbox(geometry)
   if (anyNA(box) || inherits(geometry, "sfc_POINT")) return(geometry)
-  least <- if (.in_degrees(geometry)) 0.001 else 100
-  edges <- sf::st_segmentize(sf::st_set_crs(geometry, NA), max(least, (box[3:4] - box[1:2]) / parts))
-  sf::st_set_crs(edges, sf::st_crs(geometry))
+  longest <- sqrt(max(box[3:4] - box[1:2]) * if (.in_degrees(geometry)) 2e-4 else 25)
+  sf::st_set_crs(sf::st_segmentize(sf::st_set_crs(geometry, NA), longest), sf::st_crs(geometry))
 }
 
 # The features of `y` near `x`, in its CRS. Without any it is one row of NA, since sf can't subtract nothing.
@@ -131,7 +133,7 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
 
 # The box in degrees round the geometries. Across 180 its east passes 180.
 .lonlat_around <- function(geometry) {
-  edges <- .tervik_vertices(.tervik_flatten(.with_short_edges(geometry, 32)))
+  edges <- .tervik_vertices(.tervik_flatten(.with_short_edges(geometry)))
   edges <- unique(edges[is.finite(edges)])
   lonlat <- .tervik_project_points(cbind(Re(edges), Im(edges)), sf::st_crs(geometry), 4326L)
   lat <- range(lonlat[, 2L], na.rm = TRUE)

@@ -209,5 +209,6 @@ tervik_match_crs <- function(x, raster) {
 # For generated code: terra::project, with PROJ's datum grids where they can be downloaded.
 tervik_project_raster <- function(x, crs, ...) {
   project <- function() terra::project(x, crs, ...)
-  if (.has_grids(sf::st_crs(terra::crs(x)), sf::st_crs(crs))) project() else .tervik_offline(project())
+  is_placed <- nzchar(terra::crs(x))
+  if (!is_placed || .has_grids(sf::st_crs(terra::crs(x)), sf::st_crs(crs))) project() else .tervik_offline(project())
 }
