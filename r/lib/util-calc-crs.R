@@ -3,8 +3,8 @@
 
 # `x` in another CRS.
 tervik_transform <- function(x, crs) {
-  into_degrees <- .in_degrees(sf::st_crs(crs))
-  if (into_degrees && .tervik_is_projected(sf::st_crs(x))) x <- .with_geometry(x, .slit_at_poles(sf::st_geometry(x)))
+  unprojects <- .tervik_is_projected(sf::st_crs(x)) && .in_degrees(sf::st_crs(crs))
+  if (unprojects) x <- .with_geometry(x, .slit_at_poles(sf::st_geometry(x)))
   # The area keeps GDAL from using again what it found while PROJ was still asking in vain.
   moved <- if (.has_grids(sf::st_crs(x), sf::st_crs(crs))) {
     sf::st_transform(x, crs)
@@ -13,7 +13,7 @@ tervik_transform <- function(x, crs) {
   }
   count <- function(layer) sum(rapply(unclass(sf::st_geometry(layer)), function(part) sum(is.finite(part)), how = "unlist"))
   if (count(moved) < count(x)) message("Vertices that have no place in the new CRS were left out.")
-  if (into_degrees) .with_geometry(moved, .within_180(sf::st_geometry(moved), sf::st_geometry(x))) else moved
+  if (unprojects) .with_geometry(moved, .within_180(sf::st_geometry(moved), sf::st_geometry(x))) else moved
 }
 
 .has_grids <- function(from, to) {
@@ -39,6 +39,8 @@ tervik_transform <- function(x, crs) {
 })
 
 .in_degrees <- function(x) isTRUE(sf::st_is_longlat(x))
+
+.plane <- function(x) sf::st_set_crs(x, NA)
 
 .with_geometry <- function(x, geometry) if (is.data.frame(x)) sf::st_set_geometry(x, geometry) else geometry
 
@@ -71,7 +73,7 @@ tervik_calc_crs <- function(x) {
   geometry <- geometry[!sf::st_is_empty(geometry)]
   if (length(geometry) == 0L) stop("The data has no geometries to choose a UTM zone by", call. = FALSE)
 
-  plane <- sf::st_set_crs(geometry, NA)
+  plane <- .plane(geometry)
   weights <- sf::st_area(plane)
   if (sum(weights) == 0) weights <- sf::st_length(plane)
   if (sum(weights) == 0) weights <- rep(1, length(plane))
@@ -97,7 +99,7 @@ tervik_calc_crs <- function(x) {
 # Degrees as shapes of s2, whose edges are the shortest ways: long ones get vertices to keep them where they are drawn.
 # s2 would refuse a whole layer for one shape, and has a stricter eye than the plane.
 .on_sphere <- function(geometry) {
-  edges <- .mended(sf::st_segmentize(sf::st_set_crs(.within_180(.tervik_flatten(geometry)), NA), 1))
+  edges <- .mended(sf::st_segmentize(.plane(.within_180(.tervik_flatten(geometry))), 1))
   s2::as_s2_geography(structure(sf::st_as_binary(edges), class = "WKB"), check = FALSE)
 }
 

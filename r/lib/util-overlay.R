@@ -9,49 +9,26 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
     stop("One of the layers has no CRS; assign one with sf::st_set_crs()", call. = FALSE)
   }
   crs <- sf::st_crs(crs)
-  flat <- function(layer) sf::st_set_crs(layer, NA)
   x <- .carry(x, crs)
-  result <- if (is.null(y)) operation(flat(x)) else operation(flat(x), flat(if (whole) .carry(y, crs) else .near_layer(y, x)))
+  second <- if (whole) .carry(y, crs) else if (!is.null(y)) .near_layer(y, x)
+  result <- if (is.null(y)) operation(.plane(x)) else operation(.plane(x), .plane(second))
   result <- sf::st_set_crs(result, crs)
   if (crs == home) result else tervik_transform(result, home)
 }
 
-# The south pole and the north pole.
-.holds_poles <- function(geometry) {
-  poles <- .tervik_project_points(cbind(0, c(-90, 90)), 4326L, sf::st_crs(geometry))
-  box <- sf::st_bbox(geometry)
-  apply(poles, 1L, function(pole) {
-    isTRUE(all(pole >= box[1:2], pole <= box[3:4])) &&
-      .or_else(lengths(sf::st_intersects(sf::st_point(pole), sf::st_set_crs(geometry, NA))) > 0L, FALSE)
-  })
-}
-
-# In degrees no shape can close round a pole, so it is slit from there along 180.
-.slit_at_poles <- function(geometry) {
-  crs <- sf::st_crs(geometry)
-  for (pole in c(-90, 90)[.holds_poles(geometry)]) {
-    tip <- sf::st_point(.tervik_project_points(cbind(0, pole), 4326L, crs))
-    meridian <- .tervik_project_box(c(180 - 1e-7, min(pole, -80), 180 + 1e-7, max(pole, 80)), crs)
-    slit <- sf::st_union(sf::st_buffer(tip, 1), sf::st_polygon(list(meridian)))
-    round <- lengths(sf::st_intersects(sf::st_set_crs(geometry, NA), tip)) > 0L & sf::st_dimension(geometry) > 0
-    geometry[round] <- lapply(unclass(geometry)[round], .clip, slit, sf::st_difference)
-  }
-  geometry
-}
+# anyNA alone is FALSE for sf's own class of boxes.
+.is_void <- function(geometry) anyNA(as.numeric(sf::st_bbox(geometry)))
 
 # A layer in another CRS, its edges where they were.
 .carry <- function(layer, crs) {
   geometry <- sf::st_geometry(layer)
-  if (anyNA(sf::st_bbox(geometry))) {
-    # Nothing to move.
-    geometry <- sf::st_set_crs(sf::st_set_crs(geometry, NA), crs)
-  } else if (.in_degrees(geometry)) {
-    geometry <- .within_180(geometry)
-  }
-  if (sf::st_crs(geometry) != crs) {
+  if (.in_degrees(geometry)) geometry <- .within_180(geometry)
+  if (.is_void(geometry)) {
+    geometry <- sf::st_set_crs(.plane(geometry), crs)
+  } else if (sf::st_crs(geometry) != crs) {
     geometry <- tervik_transform(.with_short_edges(.torn(geometry, crs)), crs)
     .refuse_torn(geometry)
-    geometry <- .mended(geometry)
+    geometry <- .mended(if (.in_degrees(crs)) .within_180(geometry) else geometry)
   }
   .with_geometry(layer, geometry)
 }
@@ -88,19 +65,12 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
   )
 }
 
-# In another CRS a narrow shape may cross itself.
-.mended <- function(geometry) {
-  crossed <- which(!.or_else(sf::st_is_valid(sf::st_set_crs(geometry, NA)), TRUE))
-  geometry[crossed] <- lapply(unclass(geometry)[crossed], function(g) .alike(sf::st_make_valid(g), g))
-  geometry
-}
-
 # An edge is straight in its own CRS only: elsewhere it takes vertices to follow it, to a millionth of the extent.
 .with_short_edges <- function(geometry) {
+  if (.is_void(geometry) || inherits(geometry, "sfc_POINT")) return(geometry)
   box <- sf::st_bbox(geometry)
-  if (anyNA(box) || inherits(geometry, "sfc_POINT")) return(geometry)
   longest <- sqrt(max(box[3:4] - box[1:2]) * if (.in_degrees(geometry)) 2e-4 else 25)
-  sf::st_set_crs(sf::st_segmentize(sf::st_set_crs(geometry, NA), longest), sf::st_crs(geometry))
+  sf::st_set_crs(sf::st_segmentize(.plane(geometry), longest), sf::st_crs(geometry))
 }
 
 # The features of `y` near `x`, in its CRS. Without any it is one row of NA, since sf can't subtract nothing.
@@ -114,7 +84,7 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
   if (.in_degrees(geometry)) geometry <- .carry(geometry, if (.in_degrees(crs)) crs else sf::st_crs(geometry))
   own <- sf::st_crs(geometry)
   extent <- as.numeric(sf::st_bbox(geometry))
-  rings <- if (anyNA(c(box, extent))) {
+  rings <- if (anyNA(as.numeric(c(box, extent)))) {
     list()
   } else if (own == crs) {
     list(.tervik_box_ring(.widened(as.numeric(box)), steps = 1L))
@@ -146,59 +116,4 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
   east <- lon[widest]
   west <- east + gaps[widest] - 360
   c(west, lat[1L], east, lat[2L]) + c(360, 0, 360, 0) * (west < -180)
-}
-
-# What lies within the rings. Features that are there as a whole stay as they are.
-.cut_out <- function(geometry, rings) {
-  area <- sf::st_union(sf::st_sfc(lapply(rings, function(ring) sf::st_polygon(list(ring)))))
-  outside <- .passes(geometry, area)
-  geometry[outside] <- lapply(unclass(geometry)[outside], .clip, area[[1L]])
-  geometry
-}
-
-.passes <- function(geometry, area) {
-  plane <- sf::st_set_crs(geometry, NA)
-  # GEOS can't even read some shapes, an open ring for one.
-  .or_else(lengths(sf::st_covered_by(plane, area)) == 0L & !sf::st_is_empty(plane), rep(TRUE, length(plane)))
-}
-
-.clip <- function(g, area, operation = sf::st_intersection) {
-  part <- .or_else(operation(g, area)) %||% .or_else(operation(sf::st_make_valid(g), area), g)
-  .alike(part, g)
-}
-
-# Without the mere points and lines that are left where `g` touched something.
-.alike <- function(part, g) {
-  pieces <- if (inherits(part, "GEOMETRYCOLLECTION")) unclass(part) else list(part)
-  .join(Filter(function(piece) identical(sf::st_dimension(piece), sf::st_dimension(g)), pieces))
-}
-
-.join <- function(pieces) {
-  if (length(pieces) > 0L) Reduce(c, pieces) else sf::st_geometrycollection()
-}
-
-# Flat shapes in degrees, with what passes 180 cut off there and put at -180. `stored` is what they were made from.
-.within_180 <- function(lonlat, stored = lonlat) {
-  ends <- sf::st_bbox(lonlat)[c(1L, 3L)]
-  if (!isTRUE(diff(ends) > 180 || any(abs(ends) > 180))) return(lonlat)
-  if (any(.tervik_dimensions(stored) != "XY")) return(lonlat)
-  crossing <- if (.in_degrees(stored)) .crossing_180(stored) else TRUE
-  lonlat[crossing] <- .tervik_past_180(lonlat[crossing], stored[crossing])
-  world <- .tervik_box_ring(.TERVIK_WORLD, steps = 1L)
-  # Rounding alone may lead past 180.
-  past <- .passes(lonlat, sf::st_sfc(sf::st_polygon(list(world * (1 + 1e-9)))))
-  if (!any(past)) return(lonlat)
-  turns <- floor((sf::st_bbox(lonlat)[c(1L, 3L)] + 180) / 360)
-  parts <- lapply(turns[[1L]]:turns[[2L]], function(turn) .cut_out(lonlat[past] - c(360 * turn, 0), list(world)))
-  lonlat[past] <- .mapply(function(...) .join(Filter(length, list(...))), parts, NULL)
-  lonlat
-}
-
-# Which features in degrees have an edge across 180. Most are told by one look at all vertices.
-.crossing_180 <- function(geometry) {
-  is_short_way <- function(part) .tervik_is_short_way(diff(.tervik_vertices(part)))
-  features <- unclass(geometry)
-  last <- cumsum(vapply(features, function(g) length(unlist(g, use.names = FALSE)) / 2, 0))
-  candidates <- unique(findInterval(which(is_short_way(features)), last, left.open = TRUE) + 1L)
-  Filter(function(i) any(rapply(features[i], function(ring) any(is_short_way(ring)), how = "unlist")), candidates)
 }

@@ -37,4 +37,6 @@ export const WIDE_CASES: Case[] = [
     { r: 'usa', zones: 'lands', fun: 'sum' },
     'near(replace(out$v, is.na(out$v), 0), lengths(in_degrees(sf::st_intersects, lands, usa_centres)))',
   ],
+  ['raster-zonal-stats', { r: 'usa', zones: 'fiji' }, 'nrow(out) == 1 && is.na(out$v)'],
+  ['raster-mask', { r: 'usa', v: 'fiji', inverse: 'true' }, 'near(cells(out), cells(usa))'],
 ]
