@@ -261,6 +261,10 @@ test('a query marks the same rows in grid and map, and a failed one keeps them',
   await query.open('Slice Rows')
   await query.field('Row Numbers').fill('no_such_rows')
   expect(await query.run()).toMatch(/no_such_rows/)
+  await app.r('projected <- sf::st_transform(wake, 32119)')
+  await query.choose('Intersects')
+  await query.pick('Filter Geometry (sf)', 'projected')
+  expect(await query.run()).toMatch(/different CRSs.* CRS Transform/)
   await query.close()
   expect(await selectedInGrid()).toEqual(['48'])
 

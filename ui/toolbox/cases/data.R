@@ -119,6 +119,7 @@ colours_of <- function(r) unname(as.matrix(terra::coltab(r)[[1]]))[match(1:3, te
 twice <- data.frame(k = c("a", "b", "a"), n = c(1, 2, 1))
 con <- DBI::dbConnect(duckdb::duckdb())
 lazy <- dplyr::copy_to(con, long, "long")
+
 usa <- terra::rast(terra::ext(-2.5e6, 1e6, 2e6, 5e6), resolution = 2.5e5, crs = "EPSG:32617", vals = 1, names = "v")
 usa_centres <- sf::st_transform(sf::st_as_sf(terra::as.points(usa)), 4326)
 usa_cells <- sf::st_transform(sf::st_segmentize(sf::st_as_sf(terra::as.polygons(usa, dissolve = FALSE)), 1e4), 4326)
