@@ -31,8 +31,8 @@ export type LoadRequest = {
 function reprojection(x: string, format: LoadFormat, crs: string): string[] {
   const isCode = /^\d+$/.test(crs)
   const { kind } = FORMATS[format]
-  if (crs && kind === 'spatial') return [`${x} <- sf::st_transform(${x}, ${isCode ? crs : rStr(crs)})`]
-  if (crs && kind === 'raster') return [`${x} <- terra::project(${x}, ${rStr(isCode ? `EPSG:${crs}` : crs)})`]
+  if (crs && kind === 'spatial') return [`${x} <- tervik_transform(${x}, ${isCode ? crs : rStr(crs)})`]
+  if (crs && kind === 'raster') return [`${x} <- tervik_project_raster(${x}, ${rStr(isCode ? `EPSG:${crs}` : crs)})`]
   return []
 }
 
