@@ -11,7 +11,8 @@ tervik_transform <- function(x, crs) {
   } else {
     .tervik_offline(sf::st_transform(x, crs, aoi = .TERVIK_WORLD))
   }
-  count <- function(layer) sum(rapply(unclass(sf::st_geometry(layer)), function(part) sum(is.finite(part)), how = "unlist"))
+  finite <- function(part) sum(is.finite(part))
+  count <- function(layer) sum(rapply(unclass(sf::st_geometry(layer)), finite, how = "unlist"))
   if (count(moved) < count(x)) message("Vertices that have no place in the new CRS were left out.")
   if (unprojects) .with_geometry(moved, .within_180(sf::st_geometry(moved), sf::st_geometry(x))) else moved
 }

@@ -5,6 +5,7 @@
   ends <- sf::st_bbox(lonlat)[c(1L, 3L)]
   if (!isTRUE(diff(ends) > 180 || any(abs(ends) > 180))) return(lonlat)
   if (any(.tervik_dimensions(stored) != "XY")) return(lonlat)
+  if (!.in_degrees(stored)) lonlat <- .up_to_poles(lonlat)
   crossing <- if (.in_degrees(stored)) .crossing_180(stored) else TRUE
   lonlat[crossing] <- .tervik_past_180(lonlat[crossing], stored[crossing])
   world <- .tervik_box_ring(.TERVIK_WORLD, steps = 1L)
@@ -47,6 +48,15 @@
     geometry[round] <- lapply(unclass(geometry)[round], .clip, slit, sf::st_difference)
   }
   geometry
+}
+
+# Where a pole was slit open, the shape reaches up to it again.
+.up_to_poles <- function(lonlat) {
+  if (!any(abs(sf::st_bbox(lonlat)[c(2L, 4L)]) > 89.9999, na.rm = TRUE)) return(lonlat)
+  vertices <- .tervik_vertices(lonlat)
+  lat <- Im(vertices)
+  lat <- ifelse(abs(lat) > 89.99998, 90 * sign(lat), lat)
+  .tervik_rebuild_sfc(.tervik_with_vertices(lonlat, complex(real = Re(vertices), imaginary = lat)), sf::st_crs(lonlat))
 }
 
 # What lies within the rings. Features that are there as a whole stay as they are.

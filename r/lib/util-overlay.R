@@ -91,7 +91,8 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
   } else {
     .tervik_view_in_crs(.widened(view), own, extent)
   }
-  rows <- if (is.null(rings)) seq_along(geometry) else if (length(rings) > 0L) which(.tervik_meets_rings(geometry, rings))
+  shows_all <- is.null(rings)
+  rows <- if (shows_all) seq_along(geometry) else if (length(rings) > 0L) which(.tervik_meets_rings(geometry, rings))
   if (length(rows) == 0L) rows <- NA_integer_
   geometry <- geometry[rows]
   if (own != crs && length(rings) > 0L) geometry <- .cut_out(geometry, rings)

@@ -180,7 +180,8 @@
 }
 
 # For generated code: `x`, a layer or a SpatRaster, as terra wants it beside `raster`. Given two systems, terra answers
-# with NA or not at all. A raster is not warped in passing: that takes a method and a grid, which are the user's to choose.
+# with NA or not at all. A raster is not warped in passing: that takes a method and a grid, which are the user's to
+# choose.
 tervik_match_crs <- function(x, raster) {
   is_raster <- inherits(x, "SpatRaster")
   own <- if (is_raster) x else terra::vect(x)

@@ -51,6 +51,9 @@ lands <- sf::st_sf(
 )
 fiji <- lands[7, ]
 fiji_m <- sf::st_transform(fiji, 3832)
+fiji_unsplit <- sf::st_transform(fiji_m, 4326)
+arctic <- sf::st_sf(geometry = sf::st_buffer(sf::st_sfc(sf::st_point(c(0, 0)), crs = 3413), 3e6))
+stations <- sf::st_as_sf(data.frame(id = 1:60, expand.grid(x = seq(-175, 155, 30), y = seq(50, 90, 10))), coords = c("x", "y"), crs = 4326)
 overseas <- sf::st_sf(geometry = sf::st_combine(lands[2:3, ]))
 world_grid <- sf::st_sf(geometry = sf::st_make_grid(lands, n = c(6, 3)))
 stops <- sf::st_as_sf(data.frame(id = 1:60, expand.grid(x = seq(-124, -69, 5), y = seq(26.3, 47, 5))), coords = c("x", "y"), crs = 4326)
