@@ -60,7 +60,6 @@ export function createHandlers(platform: DesktopPlatform, rBridge: RBridge, conf
     shell: { showItemInFolder: (path) => platform.showInFolder(path) },
     app: {
       getDataPath: () => platform.userDataFolder,
-      getCranRepository: () => process.env.TERVIK_CRAN || null,
       confirmQuit,
     },
     plot: {

@@ -3,7 +3,7 @@ import { type App, launchApp } from './support/app'
 
 let app: App
 beforeAll(async () => {
-  app = await launchApp({ env: { TERVIK_CRAN: 'file:///some/repository' } })
+  app = await launchApp()
 })
 afterEach(() => expect(app.errors).toEqual([]))
 afterAll(() => app?.close())
@@ -25,7 +25,6 @@ test('the window answers code, and R works in the home folder like the shell', a
   expect(await outputs()).toEqual(['[1] 1 2 3'])
   await app.r('writeLines("Größe", "bare.txt")')
   expect(await app.page.evaluate(() => desktopBridge.file.read('bare.txt'))).toBe('Größe\n')
-  expect(await app.page.evaluate(() => desktopBridge.app.getCranRepository())).toBe('file:///some/repository')
 })
 
 test('a loop prints while it runs, and an interrupt ends it', async () => {

@@ -47,7 +47,9 @@ broadcast_packages_if_changed <- function() {
   broadcast_system(list(type = "packages", data = list(libraries = build_libraries_list())))
 }
 
-handle_packages_list <- function() .success_response(libraries = build_libraries_list())
+handle_packages_list <- function() {
+  .success_response(libraries = build_libraries_list(), repository = CRAN_REPOSITORY)
+}
 
 handle_packages_load <- function(body) {
   name <- body[["name"]]

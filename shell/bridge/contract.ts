@@ -106,8 +106,6 @@ export const BRIDGE = {
   },
   app: {
     getDataPath: request<() => string>('app:getDataPath'),
-    /** The repository named by `TERVIK_CRAN`, or null. */
-    getCranRepository: request<() => string | null>('app:getCranRepository'),
     onUiZoom: lastingEvent<[direction: ZoomDirection]>('ui:zoom'),
     onBeforeQuit: event('app:before-quit'),
     confirmQuit: request<() => void>('app:confirm-quit'),

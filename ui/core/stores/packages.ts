@@ -6,6 +6,8 @@ import type { PackageLibrary } from '../r/protocol'
 type PackagesStore = {
   isOpen: boolean
   libraries: PackageLibrary[]
+  /** Where packages come from. */
+  repository: string
   isLoading: boolean
   error: string | null
   searchQuery: string
@@ -28,6 +30,7 @@ const LOAD_FAILED = 'Failed to load packages'
 export const usePackagesStore = create<PackagesStore>((set) => ({
   isOpen: false,
   libraries: [],
+  repository: '',
   isLoading: false,
   error: null,
   searchQuery: '',
@@ -52,7 +55,11 @@ export const usePackagesStore = create<PackagesStore>((set) => ({
     set({ isLoading: true, error: null })
     try {
       const reply = await rClient.listPackages()
-      set(reply.success ? { libraries: reply.libraries } : { error: reply.error || LOAD_FAILED })
+      set(
+        reply.success
+          ? { libraries: reply.libraries, repository: reply.repository }
+          : { error: reply.error || LOAD_FAILED },
+      )
     } catch (failure) {
       set({ error: errorMessage(failure) || LOAD_FAILED })
     } finally {

@@ -2,9 +2,9 @@ import { Fragment, useEffect, useState } from 'react'
 import { Field, Input } from '@/core/components/fields'
 import { RadioGroup } from '@/core/components/RadioGroup'
 import { rClient } from '@/core/r/client'
-import { cranRepository } from '@/core/r/cran'
 import type { CranPackage, PackageLibrary } from '@/core/r/protocol'
 import { settled } from '@/core/r/run'
+import { usePackagesStore } from '@/core/stores/packages'
 import { startJob } from './actions'
 import { buildCode, detectLocalType, type Installation, remoteCode } from './code'
 import { type DialogProps, LibrarySelect, PackageDialog, PathField } from './PackageDialog'
@@ -59,7 +59,7 @@ export function InstallPackageDialog({ libraries, ...dialog }: DialogProps & { l
       disabled={source === 'cran' && cranNames.length === 0}
       errorScope={source}
       validate={() => validate(fields)}
-      send={async () => startJob(buildCode(fields, await cranRepository()))}
+      send={() => startJob(buildCode(fields, usePackagesStore.getState().repository))}
       onCancel={() => change({ cranNames: [] })}
     >
       <RadioGroup

@@ -1,8 +1,8 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { Checkbox, Field, Input } from '@/core/components/fields'
 import { RadioGroup } from '@/core/components/RadioGroup'
-import { cranRepository } from '@/core/r/cran'
 import type { PackageLibrary } from '@/core/r/protocol'
+import { usePackagesStore } from '@/core/stores/packages'
 import { toggled } from '../tree-keys'
 import { startJob } from './actions'
 import { buildUpdateCode, type Update } from './code'
@@ -10,7 +10,7 @@ import { installedCandidates } from './model'
 import { type DialogProps, LibrarySelect, PackageDialog } from './PackageDialog'
 import { PackageTagInput } from './PackageTagInput'
 
-const BLANK: Update = { scope: 'all', libraryPaths: [], packageNames: [], libPath: '', repos: '' }
+const BLANK: Omit<Update, 'repos'> = { scope: 'all', libraryPaths: [], packageNames: [], libPath: '' }
 
 function validate({ scope, libraryPaths, packageNames }: Update): string | null {
   if (scope === 'library' && libraryPaths.length === 0) return 'Select at least one library.'
@@ -18,13 +18,11 @@ function validate({ scope, libraryPaths, packageNames }: Update): string | null 
 }
 
 export function UpdatePackagesDialog({ libraries, ...dialog }: DialogProps & { libraries: PackageLibrary[] }) {
-  const [fields, setFields] = useState(BLANK)
-  const change = (patch: Partial<Update>) => setFields((before) => ({ ...before, ...patch }))
+  const repository = usePackagesStore((state) => state.repository)
+  const [typed, setTyped] = useState<Partial<Update>>({})
+  const change = (patch: Partial<Update>) => setTyped((before) => ({ ...before, ...patch }))
+  const fields: Update = { ...BLANK, repos: repository, ...typed }
   const { scope, repos } = fields
-
-  useEffect(() => {
-    void cranRepository().then((repos) => setFields((before) => ({ ...before, repos })))
-  }, [])
 
   return (
     <PackageDialog

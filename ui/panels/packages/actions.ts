@@ -1,6 +1,5 @@
 import { rClient } from '@/core/r/client'
 import { rName, rStr } from '@/core/r/code'
-import { cranRepository } from '@/core/r/cran'
 import type { PackageInfo } from '@/core/r/protocol'
 import { consoleError, echoCode, settled } from '@/core/r/run'
 import { usePackagesStore } from '@/core/stores/packages'
@@ -40,7 +39,7 @@ async function startJobFromMenu(code: string): Promise<void> {
 }
 
 export async function doUpdate({ name, libPath }: InstalledPackage): Promise<void> {
-  await startJobFromMenu(installCode([name], await cranRepository(), libPath))
+  await startJobFromMenu(installCode([name], store().repository, libPath))
 }
 
 /** Updates at once unless the package is known to be current; then `onCurrent` gets its version. */
