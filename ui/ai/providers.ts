@@ -1,3 +1,5 @@
+import { isDecimal } from '@/core/decimal'
+
 /** The user's service keys, server addresses and overrides by id. */
 type Keys = Readonly<Record<string, string>>
 
@@ -165,12 +167,10 @@ export function localApiKey(provider: string, keys: Keys): string {
 
 export const localCtxKeyId = (provider: string) => `${provider}_ctx`
 
-const DECIMAL = /^\+?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
-
 /** The context window that the user has set for a local server. */
 export function localCtxOverride(provider: string, keys: Keys): number | null {
   const text = keys[localCtxKeyId(provider)]?.trim() ?? ''
-  const size = DECIMAL.test(text) ? Number(text) : 0
+  const size = isDecimal(text) ? Number(text) : 0
   return size > 0 && size < Infinity ? Math.floor(size) : null
 }
 

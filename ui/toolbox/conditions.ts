@@ -4,7 +4,7 @@ import type { ColumnDescriptor } from '@/core/pickers/columns'
 import { rBool } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import { TIME_READERS } from '@/core/r/time-values'
-import { cols, isDecimal, rVal } from './operations/r-text'
+import { cols, isBareNumber, rVal } from './operations/r-text'
 
 export type FilterCondition = {
   col: string
@@ -81,7 +81,7 @@ export function withOperator(condition: FilterCondition, op: string): FilterCond
 const DATE = /^\d{4}[-/]\d\d?[-/]\d\d?([ T]\d\d?:\d\d(:\d\d(\.\d+)?)?)?$/
 
 const holdsNumbers = (type: string) => isNumberColumn(type) || ['integer64', 'units', 'difftime'].includes(type)
-const isNumber = (text: string) => isDecimal(text) || /^(-?Inf|NaN)$/.test(text)
+const isNumber = (text: string) => isBareNumber(text) || /^(-?Inf|NaN)$/.test(text)
 /** Such as 100,000 or 60,5: text to R, but hardly to whoever typed it. */
 const isNumberWithCommas = (text: string) => /^-?\d+(,\d+)+(\.\d+)?$/.test(text)
 
@@ -142,10 +142,10 @@ function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, 
   if (rhsType === 'column') return `${column} ${op} ${rName(rhsCol)}`
   if (op !== '==' && op !== '!=') {
     const value = valueCode(rhsVal, type, column)
-    if (type === 'character' && isDecimal(value)) return `type.convert(${column}, as.is = TRUE) ${op} ${value}`
+    if (type === 'character' && isBareNumber(value)) return `type.convert(${column}, as.is = TRUE) ${op} ${value}`
     if (type !== 'factor') return `${left} ${op} ${value}`
     // Levels have no order, and R would keep no row; the numbers or texts that they show have one.
-    return `${isDecimal(value) ? `as.numeric(${asText})` : asText} ${op} ${value}`
+    return `${isBareNumber(value) ? `as.numeric(${asText})` : asText} ${op} ${value}`
   }
   const text = rhsVal.trim()
   if (op === '==') return equals(text)

@@ -1,9 +1,10 @@
 import { isFactorColumn, isListColumn } from '@/core/column-types'
+import { DECIMAL } from '@/core/decimal'
 import { rStr } from '@/core/r/code'
 import { TIME_READERS } from '@/core/r/time-values'
 import { columnAt, columnExpression, columnSubscript, refusesRows, type TableShape } from './table-shape'
 
-const NUMBER = String.raw`(?:(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?|0x[\da-f]+)`
+const NUMBER = `(?:${DECIMAL}|0x[\\da-f]+)`
 const NUMBER_LITERAL = new RegExp(`^(?:[+-]?${NUMBER}|(?:[+-]?${NUMBER} *[+-] *|[+-])?${NUMBER}i)$`, 'i')
 const OTHER_LITERAL = /^(?:TRUE|FALSE|T|F|NaN|[+-]?Inf|[+-]?\d+L)$/
 

@@ -1,3 +1,4 @@
+import { DECIMAL } from '@/core/decimal'
 import type { GeometryFamily } from '@/core/geometry-family'
 import {
   type DraftPart,
@@ -19,7 +20,7 @@ function refuse(): never {
 }
 
 const KEYWORD = /\s*([a-z]+)/iy
-const NUMBER = /\s*([+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)/iy
+const NUMBER = new RegExp(`\\s*([+-]?${DECIMAL})`, 'iy')
 const MARKS = { '(': /\s*(\()/y, ')': /\s*(\))/y, ',': /\s*(,)/y }
 
 class Scanner {

@@ -1,4 +1,5 @@
 import { isFactorColumn, isNumberColumn } from '@/core/column-types'
+import { isDecimal } from '@/core/decimal'
 import { qualifiedPath, rStr } from '@/core/r/code'
 import type { ColumnInfo } from '@/core/r/protocol'
 import { inTurn, runOrThrow } from '@/core/r/turns'
@@ -8,14 +9,14 @@ import type { TableShape } from '@/dataviewer/code/table-shape'
 import { type AttributePrompt, editStore } from '../store'
 import { checkRowsUnchanged } from './checks'
 
-/** What R reads as a number; JavaScript would also take 0b11 and 0o7. */
-const R_NUMBER = /^[+-]?((\d+\.?\d*|\.\d+)(e[+-]?\d+)?|0x[\da-f]+)$/i
 /** Text in one of these columns would turn the whole column into text. */
 const OTHER_NUMBERS = ['units', 'difftime', 'integer64']
 const TIMES = ['Date', 'IDate', 'POSIXct', 'POSIXlt', 'hms', 'ITime']
 
 const isMissing = (text: string) => /^(NA)?$/i.test(text.trim())
-const isRNumber = (text: string) => R_NUMBER.test(text) && Number.isFinite(Number(text.replace(/^[+-]/, '')))
+/** JavaScript would also take 0b11 and 0o7. */
+const isRNumber = (text: string) =>
+  (isDecimal(text) || /^[+-]?0x[\da-f]+$/i.test(text)) && Number.isFinite(Number(text.replace(/^[+-]/, '')))
 
 /** The R value of what was typed for a column of that type, whose R expression is `column`. Throws for none. */
 export function rValueFor(type: string, typed: string, column: string): string {

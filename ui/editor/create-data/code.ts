@@ -1,5 +1,5 @@
 import { COLUMN_TYPES, type SfGeomType } from '@/core/column-types'
-import { rStrings } from '@/core/r/calls'
+import { call, rStrings, tallCall } from '@/core/r/calls'
 import { isBareName, rName, rStr } from '@/core/r/code'
 
 export const DATA_KINDS = ['vector', 'matrix', 'data.frame', 'tibble', 'data.table'] as const
@@ -51,7 +51,6 @@ function values({ type, formula, sfGeomType, sfCrs }: NewColumn, rows: number): 
 }
 
 const argument = (column: NewColumn, rows: number) => `${rName(column.name)} = ${values(column, rows)}`
-const lines = (args: string[]) => `\n  ${args.join(',\n  ')}\n`
 
 /** `data.table()` would take a column of such a name for its own argument, and drop it without a word. */
 const DATA_TABLE_OPTIONS = ['key', 'keep.rownames', 'check.names', 'stringsAsFactors']
@@ -75,7 +74,7 @@ const STATEMENTS: Record<DataKind, (name: string, rows: number, columns: readonl
 
   tibble(name, rows, columns) {
     const args = columns.map((column) => argument(column, rows))
-    return [`${name} <- tibble::tibble(${lines(args)})`]
+    return [`${name} <- ${tallCall('tibble::tibble', ...args)}`]
   },
 
   'data.frame'(name, rows, columns) {
@@ -84,7 +83,7 @@ const STATEMENTS: Record<DataKind, (name: string, rows: number, columns: readonl
     // R would turn `my col` into my.col.
     if (others.some((column) => !isBareName(column.name))) args.push('check.names = FALSE')
     return [
-      `${name} <- data.frame(${lines([...args, 'stringsAsFactors = FALSE'])})`,
+      `${name} <- ${tallCall('data.frame', ...args, 'stringsAsFactors = FALSE')}`,
       ...sf.map((column) => `${name}$${rName(column.name)} <- ${values(column, rows)}`),
     ]
   },
@@ -94,11 +93,11 @@ const STATEMENTS: Record<DataKind, (name: string, rows: number, columns: readonl
     const args = others.map((column) => argument(column, rows))
     // A data.table without columns has no rows either, so the geometries need columns to replace.
     const standIns = sf.map((column) => `${rName(column.name)} = rep(NA, ${rows})`)
-    const listed = others.length > 0 ? lines(args) : standIns.join(', ')
+    const listed = (fn: string) => (others.length > 0 ? tallCall(fn, ...args) : call(fn, ...standIns))
     return [
       columns.some((column) => DATA_TABLE_OPTIONS.includes(column.name))
-        ? `${name} <- data.table::as.data.table(list(${listed}))`
-        : `${name} <- data.table::data.table(${listed})`,
+        ? `${name} <- data.table::as.data.table(${listed('list')})`
+        : `${name} <- ${listed('data.table::data.table')}`,
       ...sf.map((column) => `${name}[, ${rName(column.name)} := ${values(column, rows)}]`),
     ]
   },

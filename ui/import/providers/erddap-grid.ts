@@ -1,10 +1,10 @@
+import { tallCall } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { ApiProvider } from '../web/contract'
 import { BUILTIN_SERVERS } from './addresses'
 import { datasetUrl, getTable, infoUrl, listDatasets, variablesOf } from './erddap-api'
 import { asBox, boxArgument, exportMetadata, ONE_REQUEST, SIZE_REMARK, withoutQuery } from './exports'
 import { remembered } from './http'
-import { readerCall } from './r-lines'
 import { textAt } from './replies'
 
 const PIXEL_TYPES: Record<string, string> = {
@@ -78,7 +78,7 @@ export const erddapGridProvider: ApiProvider = {
       },
       comments: [`ERDDAP griddap export — ${dataset} / ${variable} (one time slice)`],
       call: ({ bbox, size, time }) =>
-        readerCall(
+        tallCall(
           'tervik_read_erddap_grid',
           `base_url   = ${rStr(baseUrl)}`,
           `dataset_id = ${rStr(dataset)}`,

@@ -1,3 +1,4 @@
+import { tallCall } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { Bbox } from '@/core/r/protocol'
 import { member, numberAt } from '@/core/records'
@@ -5,7 +6,6 @@ import type { ApiProvider } from '../web/contract'
 import { BUILTIN_SERVERS } from './addresses'
 import { ask, listServices } from './arcgis-api'
 import { asBox, boxArgument, CHUNK_PX, exportMetadata, SIZE_REMARK, withoutQuery } from './exports'
-import { readerCall } from './r-lines'
 import { textAt } from './replies'
 
 const MERCATOR_RADIUS = 6_378_137
@@ -53,7 +53,7 @@ export const esriImageProvider: ApiProvider = {
         "Tiles /exportImage requests to the server's size caps and mosaics them.",
       ],
       call: ({ bbox, size, maxTiles }) =>
-        readerCall(
+        tallCall(
           'tervik_read_esri_image',
           `service_url = ${rStr(serviceUrl)}`,
           boxArgument('bbox       ', bbox, 'service'),

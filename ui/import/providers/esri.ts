@@ -1,3 +1,4 @@
+import { tallCall } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import { numberAt } from '@/core/records'
 import {
@@ -12,7 +13,7 @@ import { BUILTIN_SERVERS } from './addresses'
 import { ask, askOnce, listServices } from './arcgis-api'
 import type { Params } from './http'
 import { probePageSize } from './page-probe'
-import { importScript, readerCall } from './r-lines'
+import { importScript } from './r-lines'
 import { columnValues, objectAt, objectsAt, textAt } from './replies'
 import { ARCGIS, buildWhere } from './where'
 
@@ -110,7 +111,7 @@ export const esriProvider: ApiProvider = {
   },
 
   buildCode(sel, query, varName, ctx, { pageSize = IMPORT_PAGE_SIZE } = {}) {
-    const call = readerCall(
+    const call = tallCall(
       'tervik_read_arcgis',
       `base_url    = ${rStr(queryUrl(sel, ctx))}`,
       `where       = ${rStr(buildEsriWhere(query))}`,

@@ -1,11 +1,11 @@
 /** What the providers share that export a raster of an area in place of answering a query. */
-import { rVector } from '@/core/r/calls'
+import { type Argument, rVector } from '@/core/r/calls'
 import type { Bbox } from '@/core/r/protocol'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import type { ApiProvider, DownloadOptions, ImageExportInfo, ResourceMetadata } from '../web/contract'
 import { DEFAULT_IMAGE_CHOICE, DEFAULT_MAX_TILES } from '../web/image-export'
 import { exportView } from '../web/view-box'
-import { type Argument, importScript } from './r-lines'
+import { importScript } from './r-lines'
 
 /** The longest edge of one request, as the readers cap it. */
 export const CHUNK_PX = 2048

@@ -1,4 +1,5 @@
 /** Typed values as the services' query languages want them. */
+import { isDecimal } from '@/core/decimal'
 
 export const sqlText = (value: string): string => `'${value.replaceAll("'", "''")}'`
 
@@ -9,7 +10,7 @@ export function numberText(value: string): string | undefined {
   const text = value.trim()
   // Long identifiers have more digits than a double keeps.
   if (/^[+-]?\d+$/.test(text)) return String(BigInt(text))
-  const isNumber = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text) && Number.isFinite(Number(text))
+  const isNumber = isDecimal(text) && Number.isFinite(Number(text))
   return isNumber ? String(Number(text)) : undefined
 }
 

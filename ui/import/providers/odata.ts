@@ -1,11 +1,12 @@
 import type { JsonObject } from '@/core/json-file'
+import { tallCall } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import { isText, member, numberAt } from '@/core/records'
 import { type ApiProvider, IMPORT_PAGE_SIZE } from '../web/contract'
 import { defaultOpsFor, type ResourceField } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
 import { fetchJson, fetchText, formEncode, type Params } from './http'
-import { importScript, readerCall } from './r-lines'
+import { importScript } from './r-lines'
 import { columnValues, objectsAt, textAt } from './replies'
 import { buildWhere, ODATA, ODATA_BARE_VALUES } from './where'
 import { childElems, elems, parseXmlLeniently } from './xml'
@@ -117,7 +118,7 @@ export const odataProvider: ApiProvider = {
 
   buildCode({ entitySet }, query, varName, { baseUrl }, { pageSize = IMPORT_PAGE_SIZE } = {}) {
     const filter = buildWhere(query, ODATA)
-    const call = readerCall(
+    const call = tallCall(
       'tervik_read_odata',
       `base_url    = ${rStr(`${baseUrl}/${entitySet}`)}`,
       filter && `filter      = ${rStr(filter)}`,

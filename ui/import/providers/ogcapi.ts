@@ -1,3 +1,4 @@
+import { tallCall } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import { numberAt } from '@/core/records'
 import type { ApiProvider, LevelSelection, ProviderContext } from '../web/contract'
@@ -15,7 +16,7 @@ import {
   timeInterval,
 } from './collections'
 import { type Params, withParams } from './http'
-import { importScript, readerCall } from './r-lines'
+import { importScript } from './r-lines'
 import { objectsAt } from './replies'
 
 const SERVICE = 'OGC API'
@@ -94,7 +95,7 @@ export const ogcapiProvider: ApiProvider = {
 
   buildCode(sel, query, varName, ctx) {
     const [timeField] = timeFields(query)
-    const call = readerCall(
+    const call = tallCall(
       'tervik_read_ogcapi',
       `items_url = ${rStr(itemsUrl(collectionUrl(sel, ctx), itemsParams(query)))}`,
       `max_items = ${query.limit}L`,

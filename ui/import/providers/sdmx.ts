@@ -1,3 +1,4 @@
+import { tallCall } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import { member } from '@/core/records'
 import type { ApiProvider } from '../web/contract'
@@ -5,7 +6,7 @@ import { type ConnectorQuery, completeFilters, defaultOpsFor, type SelectOption 
 import { BUILTIN_SERVERS, ECB, EUROSTAT } from './addresses'
 import { fetchJson, fetchText, hostOf, type Params, withParams } from './http'
 import { daySpan, emptySpanIssue } from './narrowing'
-import { importScript, readerCall } from './r-lines'
+import { importScript } from './r-lines'
 import { objectsAt, textAt } from './replies'
 import { type Dimension, dimsOf, flatten, isTimeDim, seriesOf } from './sdmx-message'
 import { descText, elems, parseXmlLeniently } from './xml'
@@ -134,7 +135,7 @@ export const sdmxProvider: ApiProvider = {
 
   buildCode({ dataflow }, query, varName, { baseUrl }) {
     const url = withParams(seriesUrl(flowUrl(baseUrl, dataflow), query), { format: 'csvdata', ...periods(query) })
-    const call = readerCall(
+    const call = tallCall(
       'tervik_read_sdmx',
       `url        = ${rStr(url)}`,
       query.limit < ALL_OBS ? `last_n_obs = ${query.limit}L` : '',

@@ -1,4 +1,5 @@
 import type { JsonObject } from '@/core/json-file'
+import { tallCall } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import { numberAt } from '@/core/records'
 import type { ApiProvider, LevelSelection, ProviderContext, RasterAsset } from '../web/contract'
@@ -16,7 +17,7 @@ import {
 } from './collections'
 import { fetchJson } from './http'
 import { probePageSize } from './page-probe'
-import { importScript, readerCall } from './r-lines'
+import { importScript } from './r-lines'
 import { objectAt, objectsAt, textAt } from './replies'
 
 const PAGE_SIZE = 500
@@ -97,7 +98,7 @@ export const stacProvider: ApiProvider = {
         packages: ['httr2', library],
         comments: [`${comment} — ${baseUrl}`],
         varName,
-        value: readerCall(reader, ...where, ...inputs),
+        value: tallCall(reader, ...where, ...inputs),
       })
     }
     if (rasterAsset) {

@@ -1,10 +1,10 @@
+import { tallCall } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { Bbox } from '@/core/r/protocol'
 import type { ApiProvider } from '../web/contract'
 import { BUILTIN_SERVERS } from './addresses'
 import { boxArgument, exportMetadata, ONE_REQUEST, SIZE_REMARK, withoutQuery } from './exports'
 import { fetchText, remembered, withParams } from './http'
-import { readerCall } from './r-lines'
 import { childText, descText, elems, parseCorner, parseXml } from './xml'
 
 type Coverage = { id: string; title: string; extent4326?: Bbox }
@@ -53,7 +53,7 @@ export const wcsProvider: ApiProvider = {
         'Requests a GeoTIFF subset scaled to the chosen resolution (GetCoverage 2.0.1).',
       ],
       call: ({ bbox, size }) =>
-        readerCall(
+        tallCall(
           'tervik_read_wcs',
           `base_url    = ${rStr(baseUrl)}`,
           `coverage_id = ${rStr(id)}`,

@@ -1,9 +1,10 @@
+import { tallCall } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { ApiProvider } from '../web/contract'
 import { type ConnectorQuery, defaultOpsFor, type ResourceField } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
 import { fetchJson, fetchText, HttpError, type Params, withParams } from './http'
-import { importScript, readerCall } from './r-lines'
+import { importScript } from './r-lines'
 import { objectAt, objectsAt } from './replies'
 import { filterEncoding } from './wfs-filter'
 import { buildWhere, CQL } from './where'
@@ -117,7 +118,7 @@ export const wfsProvider: ApiProvider = {
 
   buildCode({ featureType = '' }, query, varName, { baseUrl }) {
     const countDefault = countDefaults.get(baseUrl)
-    const call = readerCall(
+    const call = tallCall(
       'tervik_read_wfs',
       `url           = ${rStr(getFeatureUrl(baseUrl, featureType, query))}`,
       `max_features  = ${query.limit}L`,

@@ -1,10 +1,10 @@
+import { tallCall } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { Bbox } from '@/core/r/protocol'
 import type { ApiProvider, ImageExportInfo } from '../web/contract'
 import { BUILTIN_SERVERS } from './addresses'
 import { asBox, boxArgument, CHUNK_PX, exportMetadata, SIZE_REMARK, withoutQuery } from './exports'
 import { fetchText, remembered, withParams } from './http'
-import { readerCall } from './r-lines'
 import { childElems, childText, elems, parseXml } from './xml'
 
 type Layer = Pick<ImageExportInfo, 'name' | 'extent4326' | 'time'>
@@ -80,7 +80,7 @@ export const wmsProvider: ApiProvider = {
         'Tiles GetMap requests to a safe chunk size and mosaics them.',
       ],
       call: ({ bbox, size, maxTiles, time }) =>
-        readerCall(
+        tallCall(
           'tervik_read_wms',
           `base_url  = ${rStr(baseUrl)}`,
           `layer     = ${rStr(id)}`,

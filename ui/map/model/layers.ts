@@ -1,4 +1,5 @@
 import type { Geometry } from 'geojson'
+import { isDecimal } from '@/core/decimal'
 import { rName } from '@/core/r/code'
 import type { RowMapping } from '@/core/row-changes'
 import type { LayerFeature, LayerFeatures, SpatialLayer } from './types'
@@ -83,8 +84,8 @@ export function withGeometryById(layer: SpatialLayer, id: number, geometry: Geom
 export function featureKey(feature: LayerFeature, pkColumn: string): number | null {
   const value: unknown = feature.properties?.[pkColumn]
   if (typeof value === 'number') return value
-  const isDecimal = typeof value === 'string' && /^\s*[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?\s*$/i.test(value)
-  return isDecimal && Number.isFinite(Number(value)) ? Number(value) : null
+  const isNumber = typeof value === 'string' && isDecimal(value.trim()) && Number.isFinite(Number(value))
+  return isNumber ? Number(value) : null
 }
 
 export function remapFeatures({ features }: LayerFeatures, mapRow: RowMapping): LayerFeatures {

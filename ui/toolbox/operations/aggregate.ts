@@ -1,9 +1,10 @@
 import { isSfColumn } from '@/core/column-types'
 import type { ColumnDescriptor } from '@/core/pickers/columns'
+import { tallCall } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import type { ToolOperation } from '../model'
 import { column, columns, DS, output, select, text } from './fields'
-import { cols, dsRef, selectCols, tallCall } from './r-text'
+import { cols, dsRef, selectCols } from './r-text'
 
 const FUNCTIONS = { sum: 'Sum', mean: 'Mean', n: 'Count (n)', min: 'Min', max: 'Max', sd: 'Std Dev', median: 'Median' }
 

@@ -1,8 +1,8 @@
-import { call } from '@/core/r/calls'
+import { call, tallCall } from '@/core/r/calls'
 import type { MetaByField, ToolOperation, ToolValues } from '../model'
 import { DS, dataset, number, output, withLinearize } from './fields'
 import { TWO_DATASETS } from './joins'
-import { dsRefL, tallCall } from './r-text'
+import { dsRefL } from './r-text'
 
 const geometries = (v: ToolValues, meta: MetaByField) => dsRefL(v, meta, 'ds', 'data')
 

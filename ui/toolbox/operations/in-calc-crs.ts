@@ -5,7 +5,7 @@ import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
 import { CALC_CRS_CHOICES } from '../calc-crs'
 import type { ToolField, ToolValues } from '../model'
 import { text, when } from './fields'
-import { isDecimal } from './r-text'
+import { isBareNumber } from './r-text'
 
 export const CALC_CRS_FIELD: ToolField = {
   id: 'calccrs',
@@ -31,7 +31,7 @@ export function resolveCalcCrs({ calccrs = '', calccrs_custom: custom = '' }: To
   const choice =
     (calccrs === 'custom' ? custom.trim() : calccrs || useSpatialSettingsStore.getState().calcCrs) || 'auto'
   if (choice === 'native') return { kind: 'none' }
-  return choice === 'auto' ? { kind: 'auto' } : { kind: 'epsg', expr: isDecimal(choice) ? choice : rStr(choice) }
+  return choice === 'auto' ? { kind: 'auto' } : { kind: 'epsg', expr: isBareNumber(choice) ? choice : rStr(choice) }
 }
 
 /** Where a tool computes: distances hold in some CRS only, but shapes can be laid over one another in any. */

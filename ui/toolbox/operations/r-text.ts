@@ -1,4 +1,5 @@
 /** How the values of a form are written into R code. */
+import { isDecimal } from '@/core/decimal'
 import { rName, rStr } from '@/core/r/code'
 import type { MetaByField, ToolValues } from '../model'
 
@@ -14,24 +15,22 @@ export const joinCols = (names: readonly string[]) =>
 
 export const selectCols = (text?: string) => cols(text).map(rName).join(', ')
 
-export const isDecimal = (text: string) => /^-?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text)
+/** A number that stands in code as typed. */
+export const isBareNumber = (text: string) => isDecimal(text) && !text.startsWith('+')
 
 const CONSTANTS = ['TRUE', 'FALSE', 'NA', 'NULL', 'NaN', 'Inf', '-Inf']
 
 /** A typed value: numbers and R's constants bare, anything else as a string. */
 export function rVal(typed: string): string {
   const text = typed.trim()
-  return isDecimal(text) || CONSTANTS.includes(text) ? text : rStr(text)
+  return isBareNumber(text) || CONSTANTS.includes(text) ? text : rStr(text)
 }
 
 /** A number as typed, or the fallback. */
 export function num(typed: string | undefined, fallback: number): string {
   const text = typed?.trim() ?? ''
-  return isDecimal(text) ? text : String(fallback)
+  return isBareNumber(text) ? text : String(fallback)
 }
-
-/** A call with an argument to a line. */
-export const tallCall = (name: string, ...args: string[]) => `${name}(\n  ${args.join(',\n  ')}\n)`
 
 export const localBlock = (...lines: string[]) => `local({\n  ${lines.join('\n  ')}\n})`
 

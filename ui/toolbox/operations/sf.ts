@@ -1,11 +1,11 @@
 import { isFactorColumn, isSfColumn, SF_GEOM_TYPES } from '@/core/column-types'
-import { call, rStrings } from '@/core/r/calls'
+import { call, rStrings, tallCall } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import { conversion } from '@/core/r/conversion'
 import type { MetaByField, ToolField, ToolOperation, ToolValues } from '../model'
 import { column, dataset, IN_PLACE, LINEARIZE_FIELD, number, output, select, text, when } from './fields'
 import { CALC_CRS_CUSTOM_FIELD, CALC_CRS_FIELD, resolveCalcCrs, withCalcCrs } from './in-calc-crs'
-import { dsRef, dsRefL, isDecimal, maybeLinearize, tallCall } from './r-text'
+import { dsRef, dsRefL, isBareNumber, maybeLinearize } from './r-text'
 
 const LAYER = dataset('ds', 'sf Dataset', 'sf')
 const layers = (first: string, second: string) => [dataset('ds1', first, 'sf'), dataset('ds2', second, 'sf')]
@@ -25,7 +25,7 @@ const ofTwo = (operation: (a: string, b: string) => string, more?: string) => (v
 
 function crsCode(typed = ''): string {
   const crs = typed.trim() || '4326'
-  return isDecimal(crs) ? String(Number(crs)) : rStr(typed)
+  return isBareNumber(crs) ? String(Number(crs)) : rStr(typed)
 }
 
 /** A bare number would be read in the CRS's own unit, which may be feet. Only data without a CRS takes no unit. */

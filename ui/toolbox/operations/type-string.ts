@@ -1,9 +1,9 @@
-import { rStrings } from '@/core/r/calls'
+import { rStrings, tallCall } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import { conversion } from '@/core/r/conversion'
 import type { MetaByField, ToolOperation, ToolValues } from '../model'
 import { column, DS, IN_PLACE, output, select, text } from './fields'
-import { cols, dsRef, tallCall } from './r-text'
+import { cols, dsRef } from './r-text'
 
 const COL = column('col', 'Column')
 const colOf = (values: ToolValues) => rName(values.col || 'col')

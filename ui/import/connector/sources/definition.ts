@@ -1,5 +1,5 @@
 /** What a curated source is, and the pieces its templates are written with. */
-import { rStrings } from '@/core/r/calls'
+import { rStrings, tallCall } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import type { Keys } from '@/core/secrets'
 
@@ -91,7 +91,7 @@ type Arguments = Record<string, string | undefined>
 const pairs = (args: Arguments) => Object.entries(args).flatMap(([name, code]) => (code ? `${name} = ${code}` : []))
 
 export const shortCall = (fn: string, args: Arguments) => `${fn}(${pairs(args).join(', ')})`
-export const longCall = (fn: string, args: Arguments) => `${fn}(\n  ${pairs(args).join(',\n  ')}\n)`
+export const longCall = (fn: string, args: Arguments) => tallCall(fn, ...pairs(args))
 
 export const optionalStr = (text: string | undefined) => text && rStr(text)
 
