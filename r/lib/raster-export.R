@@ -13,7 +13,7 @@ tervik_write_raster <- function(x, filename, filetype = "GTiff") {
   withCallingHandlers(
     do.call(
       terra::writeRaster,
-      c(list(.tervik_shown_labels_first(x), filename, overwrite = TRUE, filetype = filetype, gdal = options), storage)
+      c(list(.tervik_readable_labels(x), filename, overwrite = TRUE, filetype = filetype, gdal = options), storage)
     ),
     warning = function(w) if (grepl("[Ww]rit.*GDAL error", w$message)) stop(w$message, call. = FALSE)
   )
@@ -67,19 +67,22 @@ tervik_write_raster <- function(x, filename, filetype = "GTiff") {
   found
 }
 
-# A file doesn't say which of its categories names the cells: readers take the first.
-.tervik_shown_labels_first <- function(x) {
+# A file doesn't say which of its categories names the cells, nor which column holds their codes: readers take the first,
+# and terra takes codes above 255 only from a column called "value".
+.tervik_readable_labels <- function(x) {
   shown <- terra::activeCat(x, 0L)
-  for (band in which(terra::is.factor(x) & shown > 1L)) {
+  for (band in which(terra::is.factor(x))) {
     categories <- terra::cats(x, band)[[1L]]
-    levels(x)[[band]] <- categories[union(c(1L, shown[band] + 1L), seq_along(categories))]
+    categories <- categories[union(c(1L, shown[band] + 1L), seq_along(categories))]
+    levels(x)[[band]] <- stats::setNames(categories, replace(names(categories), 1L, "value"))
   }
   x
 }
 
-# A GeoTIFF has one colour table, by whole numbers, and none beside more than one other band.
+# A GeoTIFF has one colour table, and none beside more than one other band. Above 255, terra would write coloured labels as
+# bytes, and lose the cells.
 .tervik_storable_colours <- function(x, datatype) {
-  kept <- if (datatype %in% c("INT1U", "INT2U") && terra::nlyr(x) <= 2L) 1L
+  kept <- if (datatype == "INT1U" && terra::nlyr(x) <= 2L) 1L
   lost <- setdiff(which(terra::has.colors(x)), kept)
   if (length(lost) == 0L) return(x)
   for (band in lost) terra::coltab(x, layer = band) <- NULL

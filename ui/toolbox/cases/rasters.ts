@@ -120,6 +120,7 @@ export const RASTER_CASES: Case[] = [
     ...['logo', 'codes', 'bytes', 'elev'].map(
       (r): Case => ['raster-write', { r, format }, `near(${FILE}, cells(${r}), 0)`],
     ),
+    ['raster-write', { r: 'land', format }, 'identical(labels_of(terra::rast("output.tif")), labels_of(land))'],
     [
       'raster-write',
       { r: 'classes', format },
