@@ -270,6 +270,7 @@ export const processingOps = yielding('raster', [
     fields: [R_FIELD, number('minv', 'New Minimum', '0'), number('maxv', 'New Maximum', '255'), output('_scaled', 'r')],
     expression(v, meta) {
       const [low, high] = [num(v.minv, 0), num(v.maxv, 255)]
+      if (Number(low) === 0) return `terra::stretch(${rr(v, meta)}, minv = 0, maxv = ${high})`
       // Given another minimum than zero, terra stretches wrongly.
       return `terra::stretch(${rr(v, meta)}, minv = 0, maxv = 1) * (${high} - ${low}) + ${low}`
     },
