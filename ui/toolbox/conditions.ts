@@ -142,9 +142,8 @@ function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, 
   if (rhsType === 'column') return `${column} ${op} ${rName(rhsCol)}`
   if (op !== '==' && op !== '!=') {
     const value = valueCode(rhsVal, type, column)
-    if (type === 'character' && isBareNumber(value)) return `type.convert(${column}, as.is = TRUE) ${op} ${value}`
-    if (type !== 'factor') return `${left} ${op} ${value}`
-    // Levels have no order, and R would keep no row; the numbers or texts that they show have one.
+    if (!holdsText || type === 'ordered') return `${left} ${op} ${value}`
+    // As text, 9 comes after 100, and levels have no order at all.
     return `${isBareNumber(value) ? `as.numeric(${asText})` : asText} ${op} ${value}`
   }
   const text = rhsVal.trim()

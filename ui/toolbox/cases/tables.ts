@@ -44,6 +44,7 @@ export const TABLE_CASES: Case[] = [
       ['there', '==', 'true', ids('1')],
       ['there', '!=', 'no', /TRUE or FALSE/],
       ['text', '>', '15', ids('2, 3')],
+      ['mixed', '>', '15', ids('3')],
       ['km', '>', '6', ids('2, 3')],
       ['km', '%in%', '5, 9', ids('1, 3')],
       ['wait', '<=', '7.5', ids('1, 2')],
