@@ -12,7 +12,8 @@ tervik_convert <- function(x, type) {
   # Of a time, as.Date() would take the day in UTC, and not the one that is shown.
   if (type == "Date" && inherits(x, "POSIXt")) return(as.Date(as.POSIXlt(x)))
 
-  if (typeof(x) == "character" || inherits(x, c("factor", "integer64", if (type == "POSIXct") "Date"))) {
+  read_as_text <- c("factor", if (type != "logical") "integer64", if (type == "POSIXct") "Date")
+  if (typeof(x) == "character" || inherits(x, read_as_text)) {
     x <- trimws(as.character(x))
     x[x %in% c("", "NA", "NaN")] <- NA
     as_type <- function(texts) {
@@ -23,7 +24,7 @@ tervik_convert <- function(x, type) {
   converted <- suppressWarnings(as_type(x))
   lost <- x[is.na(converted) & !is.na(x)]
   if (length(lost) == 0L) return(converted)
-  format <- switch(type, Date = ', format = "%d/%m/%Y"', POSIXct = ', format = "%d/%m/%Y %H:%M"')
+  format <- switch(type, Date = ', format = "%d/%m/%Y"', POSIXct = ', format = "%d/%m/%Y %H:%M", tz = "UTC"')
   stop(
     '"', lost[1L], '" is not ', .READABLE[[type]], ". Replace it first, or use a formula like as.", type, "(", column, format,
     "), which blanks what it can't read.", call. = FALSE
@@ -35,7 +36,10 @@ tervik_convert <- function(x, type) {
   integer = "a whole number from -2147483647 to 2147483647",
   logical = "TRUE or FALSE",
   Date = "a date with its four-digit year first, like 2021-12-25",
-  POSIXct = "a time with its four-digit year first, like 2021-12-25 14:30, and with a zone where others have one"
+  POSIXct = paste(
+    "a time with its four-digit year first, like 2021-12-25 14:30, or has no zone where others have one,",
+    "or was skipped by the clocks here in spring"
+  )
 )
 
 # R shortens 100000 to "1e+05".
@@ -65,8 +69,8 @@ tervik_convert <- function(x, type) {
   POSIXct = function(text) {
     piece <- .moment_pieces(text)
     seconds <- sub(",", ".", piece(6L, "0"), fixed = TRUE)
-    shown_in <- function(zone) {
-      ISOdatetime(piece(1L), piece(2L), piece(3L), piece(4L, "0"), piece(5L, "0"), seconds, tz = zone)
+    shown_in <- function(zone, midnight = "0") {
+      ISOdatetime(piece(1L), piece(2L), piece(3L), piece(4L, midnight), piece(5L, "0"), seconds, tz = zone)
     }
     in_utc <- shown_in("UTC")
     has_zone <- nzchar(piece(7L)) | nzchar(piece(8L))
@@ -75,9 +79,11 @@ tervik_convert <- function(x, type) {
       ahead <- 3600 * as.numeric(hours) + 60 * as.numeric(paste0(substr(hours, 1L, 1L), piece(9L, "0")))
       return(replace(in_utc, !has_zone & nzchar(piece(4L)), NA) - ahead)
     }
-    # A column with a time that the clocks here skipped in spring is not in their time. R would move that time.
+    # R would move a time that the clocks here skipped in spring. In some places a day begins with such an hour.
     here <- shown_in("")
-    if (any(as.POSIXlt(here)$hour != as.POSIXlt(in_utc)$hour, na.rm = TRUE)) in_utc else here
+    skipped <- which(is.na(here) | as.POSIXlt(here)$hour != as.POSIXlt(in_utc)$hour)
+    here[skipped] <- replace(shown_in("", midnight = "1"), nzchar(piece(4L)), NA)[skipped]
+    here
   }
 )
 
