@@ -82,7 +82,7 @@ tervik_convert <- function(x, type) {
     # R would move a time that the clocks here skipped in spring. In some places a day begins with such an hour.
     here <- shown_in("")
     skipped <- which(is.na(here) | as.POSIXlt(here)$hour != as.POSIXlt(in_utc)$hour)
-    here[skipped] <- replace(shown_in("", midnight = "1"), nzchar(piece(4L)), NA)[skipped]
+    if (length(skipped) > 0L) here[skipped] <- replace(shown_in("", midnight = "1"), nzchar(piece(4L)), NA)[skipped]
     here
   }
 )
