@@ -4,9 +4,12 @@ import { rStr } from './code'
 
 type Target = ColumnType | 'POSIXct'
 
-/** Whether R's own `as.…` keeps every value. It writes 100000 as "1e+05", reads few texts, and may not know integer64. */
+/** Types whose texts R writes in full. It shortens the number 100000 to "1e+05". */
+const WRITTEN_IN_FULL = ['character', 'factor', 'ordered', 'logical', 'Date', 'POSIXct']
+
+/** Whether R's own `as.…` keeps every value. */
 function keepsValues(from: string, to: Target): boolean {
-  if (to === 'character' || to === 'factor') return !isNumberColumn(from) && !['unknown', 'integer64'].includes(from)
+  if (to === 'character' || to === 'factor') return WRITTEN_IN_FULL.includes(from)
   return from === 'logical' || from === 'integer' || (isNumberColumn(from) && to !== 'integer')
 }
 

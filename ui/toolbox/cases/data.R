@@ -108,6 +108,7 @@ written <- data.frame(
   id = 1:3, at = c("2021-03-27T14:30:00.5Z", "2021-03-27 16:30+02:00", "2021-03-27"), day = c("2020/01/02", "2021-12-25", "NA"),
   mixed = c("2021-03-27 14:30", "", "2021-03-27"), sum = c("1e5", "1,200", ""), n = c(" 12 ", NA, "+7"), whole = c(1e5, 250000, 3e9)
 )
+written$far <- units::set_units(written$whole, m)
 people_selected <- people[4:1, ]
 
 logo <- terra::rast(system.file("ex/logo.tif", package = "terra"))

@@ -154,7 +154,9 @@ export const TABLE_CASES: Case[] = [
   ['cast-type', { ds: 'written', col: 'sum', totype: 'numeric' }, /"1,200" is not a number.*as\.numeric\(sum\)/s],
   ['cast-type', { ds: 'written', col: 'n', totype: 'integer' }, 'identical(out$n, c(12L, NA, 7L))'],
   ['cast-type', { ds: 'written', col: 'whole', totype: 'integer' }, /"3e\+09" is not a whole number/],
-  ['cast-type', { ds: 'written', col: 'whole' }, 'identical(out$whole, c("100000", "250000", "3000000000"))'],
+  ...['whole', 'far'].map(
+    (col): Case => ['cast-type', { ds: 'written', col }, `identical(out$${col}, c("100000", "250000", "3000000000"))`],
+  ),
   ['cast-type', { ds: 'counts', col: 'big', totype: 'numeric' }, /"9007199254740993" is not a number/],
   ['str-replace', { ...name, pattern: '(\\d)', replacement: '<\\1>' }, 'out[[3]][2] == "bob<7>"'],
   ['str-case', name, 'out[[3]][2] == "BOB7"'],
