@@ -67,14 +67,16 @@ tervik_write_raster <- function(x, filename, filetype = "GTiff") {
   found
 }
 
-# A file doesn't say which of its categories names the cells, nor which column holds their codes: readers take the first,
-# and terra takes codes above 255 only from a column called "value".
+# A file doesn't say which of its categories names the cells, nor which column holds their codes. Readers take the first,
+# and terra takes codes above 255 only from a column called "value", and then names the band after the labels.
 .tervik_readable_labels <- function(x) {
+  bands <- names(x)
   shown <- terra::activeCat(x, 0L)
   for (band in which(terra::is.factor(x))) {
     categories <- terra::cats(x, band)[[1L]]
     categories <- categories[union(c(1L, shown[band] + 1L), seq_along(categories))]
-    levels(x)[[band]] <- stats::setNames(categories, replace(names(categories), 1L, "value"))
+    names(categories)[1:2] <- c("value", bands[band])
+    x <- terra::categories(x, band, categories)
   }
   x
 }
@@ -87,8 +89,8 @@ tervik_write_raster <- function(x, filename, filetype = "GTiff") {
   if (length(lost) == 0L) return(x)
   for (band in lost) terra::coltab(x, layer = band) <- NULL
   warning(
-    "A GeoTIFF can't hold the colours of ", paste(names(x)[lost], collapse = ", "), ", so the file has its values only: ",
-    "colours need a file of one band with whole numbers from 0 to 255", call. = FALSE
+    "A GeoTIFF can't hold the colours of ", paste(names(x)[lost], collapse = ", "),
+    ": they need a file of one band with whole numbers from 0 to 255", call. = FALSE
   )
   x
 }

@@ -121,6 +121,8 @@ terra::coltab(classes) <- data.frame(value = 1:3, col = c("red", "green", "blue"
 land <- grid4(rep(c(111, 112, 523, NA), 4))
 levels(land) <- data.frame(code = c(111, 112, 523), cover = c("city", "suburb", "sea"))
 terra::coltab(land) <- data.frame(value = c(111, 112, 523), col = c("red", "pink", "blue"))
+land <- c(land, land)
+names(land) <- c("year 2012", "year 2018")
 labels_of <- function(r) lapply(as.data.frame(r, na.rm = FALSE), as.character)
 colours_of <- function(r) unname(as.matrix(terra::coltab(r)[[1]]))[match(1:3, terra::coltab(r)[[1]][[1]]), ]
 
