@@ -107,7 +107,7 @@ describe('with current packages', () => {
     const made = await pipe('mutate', { ds: 'people', colname: 'f', expr: 'factor(size)' })
     await judge(['cast-type', { ds: 'people', col: 'f', totype: 'numeric' }, 'near(out$f, c(10, 20, 10, 30))'], made)
     await judge(['filter-rows', { ds: 'people', conds: where('f', '>', '15') }, 'near(out$id, c(2, 4))'], made)
-    const plain = await pipe('str-replace', { ds: 'people', col: 'zip', pattern: '\\(|x', replacement: '' })
+    const plain = await pipe('str-replace', { ds: 'people', col: 'zip', pattern: '\\)|\\(', replacement: '' })
     await judge(['filter-rows', { ds: 'people', conds: where('zip', '==', '01234') }, 'identical(out$id, 1L)'], plain)
   })
 

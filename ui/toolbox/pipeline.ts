@@ -74,7 +74,8 @@ function named(argument: string): [name: string, value: string][] {
 
 /** What `code` calls, when it is one call and no more. */
 function calledFunction(code: string): string {
-  const shorter = code.replace(/(["'`])(?:\\.|(?!\1)[^\\])*\1|\([^()]*\)/g, '')
+  const withoutTexts = code.replace(/(["'`])(?:\\.|(?!\1)[^\\])*\1/g, '')
+  const shorter = withoutTexts.replace(/\([^()]*\)/g, '')
   return shorter === code ? code : calledFunction(shorter)
 }
 
