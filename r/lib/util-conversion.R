@@ -8,7 +8,11 @@ tervik_convert <- function(x, type) {
   if (inherits(x, "integer64")) loadNamespace("bit64")
   as_type <- match.fun(paste0("as.", type))
   if (type == "character") return(.in_full(as_type(x)))
-  if (type == "factor") return(`levels<-`(as_type(x), .in_full(levels(as_type(x)))))
+  if (type == "factor") {
+    x <- as_type(x)
+    levels(x) <- .in_full(levels(x))
+    return(x)
+  }
   # Of a time, as.Date() would take the day in UTC, and not the one that is shown.
   if (type == "Date" && inherits(x, "POSIXt")) return(as.Date(as.POSIXlt(x)))
 
