@@ -12,8 +12,11 @@ import { type SeenRow, sameOutline, sameRow } from './grid/seen'
 import type { Page, Sheet } from './grid/sheet'
 import { refuse, type ViewedObject } from './viewed-object'
 
-/** What a change relies on besides the columns: ascending rows that it names, a name that no column may have. */
-export type Premises = { rows?: readonly number[]; freeName?: string }
+/**
+ * What a change relies on besides the columns: ascending rows that it names, a name that no column may have. `reloads` is
+ * false when the sheet goes on as it is.
+ */
+export type Premises = { rows?: readonly number[]; freeName?: string; reloads?: false }
 
 type Seen = { row: number; cells: SeenRow }
 
@@ -78,7 +81,8 @@ export async function ifAsSeen(
 ): Promise<boolean> {
   const holds = remember(sheet, premises)
   const { getSelection, clearSelection } = useSelectionStore.getState()
-  const selected = getSelection(object.accessPath, object.envName)
+  // A reload would hide that other rows are at the selected places now.
+  const selected = premises.reloads === false ? [] : getSelection(object.accessPath, object.envName)
   const selectionHolds = remember(sheet, { rows: selected })
   const { timesOutdated } = sheet.state
   let changed = false
@@ -91,7 +95,6 @@ export async function ifAsSeen(
         `${object.name} has changed in R since it was shown, so this edit was not made. Please repeat it.`,
       )
     }
-    // A reload follows, and would hide that other rows are at the selected places now.
     if (selected.length > 0 && !(await selectionHolds())) clearSelection(object.accessPath, object.envName)
     changed = await change()
   })

@@ -34,7 +34,10 @@ export function objectSource(object: ViewedObject, sheet: Sheet): TableSource {
       return { columns, totalRows, classes, sfColumn, rows: reply.rows.map((cells) => ({ cells, key: null })) }
     },
     writeCell: ({ row, column, text }) =>
-      edit(() => tableCellCode(table, row, column, { text, seen: sheet.holds(column, text) }), { rows: [row] }),
+      edit(() => tableCellCode(table, row, column, { text, seen: sheet.holds(column, text) }), {
+        rows: [row],
+        reloads: false,
+      }),
     renameColumn: (column, name) => edit(() => renameColumnCode(table, column, name)),
     deleteColumn: (column) => edit(() => deleteColumnCode(table, column)),
     changeType: (column, type) => edit(() => changeTypeCode(table, column, type)),

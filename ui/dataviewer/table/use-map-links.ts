@@ -68,7 +68,7 @@ export function useMapLinks(
     const { totalRows } = sheet.state
     const rowKey = sheet.row(row)?.key ?? null
     // A row without a key is known by its position alone.
-    if (rowKey === null && !(await ifAsSeen(object, sheet, { rows: [row] }, async () => true))) return
+    if (rowKey === null && !(await ifAsSeen(object, sheet, { rows: [row], reloads: false }, async () => true))) return
     await startDrawGeometry({ ...target(column, type), row, totalRows, rowKey })
   }
 
