@@ -142,9 +142,9 @@ function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, 
   if (rhsType === 'column') return `${column} ${op} ${rName(rhsCol)}`
   if (op !== '==' && op !== '!=') {
     const value = valueCode(rhsVal, type, column)
-    if (!holdsText || type === 'ordered') return `${left} ${op} ${value}`
-    // As text, 9 comes after 100, and levels have no order at all.
-    return `${isBareNumber(value) ? `as.numeric(${asText})` : asText} ${op} ${value}`
+    // As text, 9 comes after 100, and a number between two levels has no place.
+    if (holdsText && isBareNumber(value)) return `as.numeric(${asText}) ${op} ${value}`
+    return `${type === 'factor' ? asText : left} ${op} ${value}`
   }
   const text = rhsVal.trim()
   if (op === '==') return equals(text)

@@ -100,6 +100,7 @@ xyz <- data.frame(x = c(1, 2, 1, 2), y = c(2, 2, 1, 1), z = 5:8)
 
 counts <- data.frame(id = 1:3, pop = c(5e7, 2e8, 60.5), there = c(TRUE, FALSE, NA), text = c("9", "100", "25"))
 counts$mixed <- c("9", "n/a", "100")
+counts$band <- ordered(c("5", "10", "20"), c("5", "10", "20"))
 counts$km <- units::set_units(c(5, 7.5, 9), km)
 counts$wait <- as.difftime(c(5, 7.5, 9), units = "mins")
 counts$big <- bit64::as.integer64(c("9007199254740993", "9007199254740992", NA))

@@ -45,6 +45,7 @@ export const TABLE_CASES: Case[] = [
       ['there', '!=', 'no', /TRUE or FALSE/],
       ['text', '>', '15', ids('2, 3')],
       ['mixed', '>', '15', ids('3')],
+      ['band', '>', '7', ids('2, 3')],
       ['km', '>', '6', ids('2, 3')],
       ['km', '%in%', '5, 9', ids('1, 3')],
       ['wait', '<=', '7.5', ids('1, 2')],
