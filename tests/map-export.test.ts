@@ -381,6 +381,34 @@ describe('pictures', () => {
     expect(patches[1]).toMatchObject({ width, height })
   })
 
+  test('a picture of the world holds it once, and whole a legend that scrolls on screen', async () => {
+    await app.r(`land1 <- terra::rast(nrows = 120, ncols = 20, extent = terra::ext(160, 180, -60, 60), crs = "EPSG:4326", vals = 1:8)
+      levels(land1) <- data.frame(id = 1:8, name = 1:8); terra::coltab(land1) <- data.frame(1:8, "#00ff00"); land2 <- land3 <- land1`)
+    await map.add('land1', 'land2', 'land3')
+    await map.jumpTo([-175, 40], -1)
+    const onScreen = async () => [await map.bounds(), await map.legend.evaluate((box) => box.outerHTML)]
+    const before = await onScreen()
+    const entries = await map.legend.locator('> ul').evaluate((list) => list.scrollHeight - list.clientHeight)
+    expect(entries).toBeGreaterThan(100)
+
+    await exports.open('IMG')
+    await exports.choosePreset('16:9')
+    await exports.press('PNG')
+    await exports.entry('File name').fill('world.png')
+    await exports.exportImage()
+    const greenIn = async (left: number, right: number) =>
+      (await findColors(app, inDir('world.png'), [hexChannels('#00ff00')], 3, { left, right, top: 0, bottom: 1080 }))
+        .patches[0]
+    // The world is as high as the picture, and 160° E lies 25° to the west of the centre.
+    const land = await greenIn(420, 1920)
+    expect(Math.abs((land?.left ?? 0) + 420 - (960 - 25 * 3))).toBeLessThanOrEqual(2)
+    expect(Math.abs((land?.width ?? 0) - 20 * 3)).toBeLessThanOrEqual(2)
+    const swatches = await greenIn(0, 420)
+    expect(swatches?.count).toBeGreaterThan(3 * 8 * 100)
+    expect(await onScreen()).toEqual(before)
+    await map.removeAll()
+  })
+
   test('a refusal and a failure write nothing, and leave the dialog and the view as they were', async () => {
     await toast().waitFor({ state: 'detached' })
     await map.jumpTo([0, 0], -0.5)

@@ -1,6 +1,7 @@
 /** Draws the map afresh at the size of the picture, with its legend and north arrow, and makes a file of it. */
 import { getFontEmbedCSS, toSvg } from 'html-to-image'
 import type { MapLibreMap } from 'maplibre-gl'
+import { clamp } from '@/core/clamp'
 import type { PlotFormat } from '@/core/r/protocol'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import type { Renderer } from '../exported-map'
@@ -37,8 +38,22 @@ function stageFor({ clientWidth, clientHeight }: HTMLElement, widthPx: number, h
   return { width, height, scale: scale + 1e-9 }
 }
 
+/** The world's side at zoom 0. */
+const WORLD_SIDE = 512
+
+/** In a picture that is wider and higher than the world, the world meets two edges. Returns the undoing. */
+function fillWithWorld(map: MapLibreMap, { width, height }: Stage): () => void {
+  const [center, zoom, turn] = [map.getCenter(), map.getZoom(), (map.getBearing() * Math.PI) / 180]
+  const side = WORLD_SIDE * 2 ** zoom * (Math.abs(Math.cos(turn)) + Math.abs(Math.sin(turn)))
+  const growth = Math.min(width, height) / side
+  if (growth <= 1) return () => {}
+  map.jumpTo({ center: [center.lng, 0], zoom: zoom + Math.log2(growth) })
+  return () => map.jumpTo({ center, zoom })
+}
+
 /** Lays the container out for the picture. On screen it keeps its place, and shows what it did. Returns the undoing. */
-function enterStage(container: HTMLElement, map: MapLibreMap, { width, height, scale }: Stage): () => void {
+function enterStage(container: HTMLElement, map: MapLibreMap, stage: Stage): () => void {
+  const { width, height, scale } = stage
   const { cssText } = container.style
   const shown = container.getBoundingClientRect()
   const [x, y] = [(width - shown.width) / 2, (height - shown.height) / 2]
@@ -46,10 +61,12 @@ function enterStage(container: HTMLElement, map: MapLibreMap, { width, height, s
   const box = { width: `${width}px`, height: `${height}px`, margin: `${-y}px ${-x}px` }
   Object.assign(container.style, { ...box, flex: 'none', clipPath: `inset(${y}px ${x}px)` })
   map.setPixelRatio(scale)
+  const restoreView = fillWithWorld(map, stage)
 
   return () => {
     container.style.cssText = cssText
     map.setPixelRatio(null)
+    restoreView()
   }
 }
 
@@ -63,6 +80,20 @@ async function untilDrawn(map: MapLibreMap, renderer: Renderer): Promise<void> {
   }
 }
 
+/** Shows all of what scrolls in the window, made smaller where the picture is too low for it. Returns the undoing. */
+function unfoldLegend(container: HTMLElement, height: number): () => void {
+  const legend = container.querySelector<HTMLElement>('[data-export-whole]')
+  if (!legend) return () => {}
+  const { position, offsetY } = useSpatialStore.getState().legendSettings
+  const boxes = [legend, ...legend.querySelectorAll('ul')].map((box) => ({ box, cssText: box.style.cssText }))
+  for (const { box } of boxes) box.style.maxHeight = 'none'
+  const scale = Math.min(1, (height - 2 * offsetY) / legend.offsetHeight)
+  Object.assign(legend.style, { transform: `scale(${scale})`, transformOrigin: position.replace('-', ' ') })
+  return () => {
+    for (const { box, cssText } of boxes) box.style.cssText = cssText
+  }
+}
+
 let embeddedFonts: string | undefined
 
 /** What lies over the map, as a drawing on a clear ground; null when nothing does. */
@@ -72,13 +103,33 @@ async function drawOverlays(container: HTMLElement, map: MapLibreMap, { width, h
   if (![...container.children].some(filter)) return null
   embeddedFonts ??= await getFontEmbedCSS(container)
   const image = new Image()
-  image.src = await toSvg(container, {
-    ...{ width, height, filter },
-    fontEmbedCSS: `${embeddedFonts} * { scrollbar-width: none !important }`,
-    style: { margin: '0', clipPath: 'none', background: 'none' },
-  })
+  const foldLegend = unfoldLegend(container, height)
+  try {
+    image.src = await toSvg(container, {
+      ...{ width, height, filter },
+      fontEmbedCSS: `${embeddedFonts} * { scrollbar-width: none !important }`,
+      style: { margin: '0', clipPath: 'none', background: 'none' },
+    })
+  } finally {
+    foldLegend()
+  }
   await image.decode()
   return image
+}
+
+/**
+ * Paints over the world's copies, all that lies more than half a turn from the view's centre. Along a row of the
+ * picture longitude grows evenly, however the map is turned or tilted.
+ */
+function coverCopies(context: CanvasRenderingContext2D, map: MapLibreMap, { width, height, scale }: Stage) {
+  const centre = map.getCenter().lng
+  for (let y = 0; y < height * scale; y++) {
+    const [start = 0, end = 0] = [0, width].map((x) => map.unproject([x, (y + 0.5) / scale]).lng - centre)
+    const edges = [-180, 180].map((edge) => clamp((edge - start) / (end - start), 0, 1) * width * scale)
+    const [left, right] = [Math.min(...edges), Math.max(...edges)]
+    context.fillRect(0, y, left, 1)
+    context.fillRect(right, y, width * scale - right, 1)
+  }
 }
 
 async function drawPicture(
@@ -108,8 +159,10 @@ async function drawPicture(
     context.fillRect(...inner)
     // Pixel for pixel, unless the graphics driver gave the renderer a smaller canvas.
     const [width, height] = [Math.floor(stage.width * stage.scale), Math.floor(stage.height * stage.scale)]
-    for (const layer of [map.getCanvas(), overlays])
-      if (layer) context.drawImage(layer, marginPx, marginPx, width, height)
+    context.translate(marginPx, marginPx)
+    context.drawImage(map.getCanvas(), 0, 0, width, height)
+    coverCopies(context, map, stage)
+    if (overlays) context.drawImage(overlays, 0, 0, width, height)
     return canvas
   } finally {
     if (renderer.getMap() === map) leaveStage()

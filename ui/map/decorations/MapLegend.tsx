@@ -24,6 +24,7 @@ export function MapLegend() {
   return (
     <section
       aria-label="Legend"
+      data-export-whole
       className="flex min-w-32 flex-col overflow-hidden leading-snug"
       style={{ ...placement, maxWidth, background, border, borderRadius, color: inkOn(settings) }}
     >
