@@ -1,13 +1,13 @@
 import { Button } from '@/core/components/Button'
 import { Field, Input } from '@/core/components/fields'
 import { useExportTarget } from '@/core/components/use-export-target'
-import { type Bound, fieldsOf } from '@/core/controls/bind'
+import type { Bound } from '@/core/controls/bind'
 import { BrowseButton, DpiChoice, FormatChoice, SizeInputs } from '@/core/controls/export-controls'
 import { Section } from '@/core/controls/Section'
 import { errorMessage } from '@/core/r/errors'
 import { consoleError } from '@/core/r/run'
 import type { MapExportOptions } from './code/params'
-import { type FileSettings, renderedName, withFormat } from './code-settings'
+import { type FileSettings, renderedName, withFormat, withSide, withUnits } from './code-settings'
 
 type FileSectionProps = Bound<FileSettings> & { onRender(options: MapExportOptions): void }
 
@@ -18,7 +18,7 @@ export function FileSection({ value: file, onChange, onRender }: FileSectionProp
   const change = (fields: Partial<FileSettings>) => onChange({ ...file, ...fields })
   const side = (name: 'width' | 'height') => ({
     value: file[name],
-    onChange: (typed: number) => change({ [name]: Math.max(1, Math.trunc(typed)) }),
+    onChange: (typed: number) => onChange(withSide(file, name, typed)),
   })
 
   async function handleRenderSave() {
@@ -37,7 +37,11 @@ export function FileSection({ value: file, onChange, onRender }: FileSectionProp
           <FormatChoice value={format} onChange={(chosen) => onChange(withFormat(file, chosen))} />
         </Field>
         <Field label="Size" group>
-          <SizeInputs width={side('width')} height={side('height')} unit={fieldsOf(file, onChange)('units')} />
+          <SizeInputs
+            width={side('width')}
+            height={side('height')}
+            unit={{ value: units, onChange: (chosen) => onChange(withUnits(file, chosen)) }}
+          />
         </Field>
         <Field label="DPI" group>
           <DpiChoice value={{ dpi, customDpi }} onChange={change} />

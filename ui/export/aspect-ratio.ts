@@ -1,6 +1,8 @@
 /** The shape of an exported R map, and the box that fills it. */
 import { clamp } from '@/core/clamp'
+import type { ExportUnit } from '@/core/export-units'
 import type { Bbox } from '@/core/r/protocol'
+import { roundLength } from './image/size'
 
 /** The longer side first; 0 where the preset has no ratio of its own. */
 export const AR_PRESETS = [
@@ -50,7 +52,10 @@ export function targetSides(aspect: AspectSettings, editor: Sides | null): Sides
   return aspect.arPreset === 'custom' ? [aspect.arCustomW, aspect.arCustomH] : presetSides(aspect)
 }
 
-export const heightFor = (width: number, [w, h]: Sides) => Math.round(clamp((width * h) / w, 100, 8000))
+export function heightFor(width: number, [w, h]: Sides, unit: ExportUnit): number {
+  const height = roundLength((width * h) / w, unit)
+  return unit === 'px' ? clamp(height, 100, 8000) : height
+}
 
 /** Grows the box about its centre, in one direction, until it has that ratio at its middle latitude. */
 export function adjustBboxForAspectRatio([west, south, east, north]: Bbox, arW: number, arH: number): Bbox {

@@ -5,6 +5,7 @@ import type { PlotFormat } from '@/core/r/protocol'
 import type { SpatialState } from '@/map/model/spatial-store'
 import { DEFAULT_MAP_ANNOTATIONS, type MapAnnotations, seededAnnotations } from './annotations'
 import { type AspectSettings, heightFor, INITIAL_ASPECT, type Sides, targetSides } from './aspect-ratio'
+import { convertUnit, toPx } from './image/size'
 
 export type FileSettings = {
   format: PlotFormat
@@ -44,14 +45,14 @@ export const INITIAL_SETTINGS: CodeSettings = {
   },
 }
 
-/** Height, tile zoom, legend and arrow are taken from the map anew; all else stays as the user left it. */
+/** Tile zoom, legend, arrow and a height in pixels are taken from the map anew; all else stays as the user left it. */
 export function atOpening(settings: CodeSettings, map: SpatialState, editor: Sides | null): CodeSettings {
   const { annotations, aspect, file } = settings
   return {
     ...settings,
     annotations: { ...annotations, ...seededAnnotations(map) },
     aspect: { ...aspect, tileZoom: clamp(Math.round(map.viewState.zoom), 1, 18) },
-    file: editor ? { ...file, height: heightFor(INITIAL_WIDTH, editor) } : file,
+    file: editor && file.units === 'px' ? { ...file, height: heightFor(INITIAL_WIDTH, editor, 'px') } : file,
   }
 }
 
@@ -65,7 +66,18 @@ export function withAspect(
   const aspect = { ...before, ...change }
   const isReshaped = aspect.arPreset !== before.arPreset || aspect.arOrientation !== before.arOrientation
   const sides = isReshaped && aspect.arPreset !== 'custom' && targetSides(aspect, editor)
-  return { ...settings, aspect, file: sides ? { ...file, height: heightFor(file.width, sides) } : file }
+  return { ...settings, aspect, file: sides ? { ...file, height: heightFor(file.width, sides, file.units) } : file }
+}
+
+export function withSide(file: FileSettings, side: 'width' | 'height', typed: number): FileSettings {
+  const length = file.units === 'px' ? Math.trunc(typed) : typed
+  return { ...file, [side]: length > 0 ? length : 1 }
+}
+
+export function withUnits(file: FileSettings, units: ExportUnit): FileSettings {
+  const convert = (length: number) =>
+    units === 'px' ? toPx(length, file.units, file.dpi) : convertUnit(length, file.units, units, file.dpi)
+  return { ...file, units, width: convert(file.width), height: convert(file.height) }
 }
 
 export function withFormat(file: FileSettings, format: PlotFormat): FileSettings {

@@ -1,7 +1,16 @@
 import { expect, test } from 'vitest'
+import type { ExportUnit } from '@/core/export-units'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import { adjustBboxForAspectRatio, toRatioString } from './aspect-ratio'
-import { atOpening, INITIAL_SETTINGS, renderedName, withAspect, withFormat } from './code-settings'
+import {
+  atOpening,
+  INITIAL_SETTINGS,
+  renderedName,
+  withAspect,
+  withSide as withFileSide,
+  withFormat,
+  withUnits,
+} from './code-settings'
 import { INITIAL_SIZE, toPx, withExtension, withLockFlipped, withSide, withSides, withUnit } from './image/size'
 
 test('a box grows in one direction to the ratio', () => {
@@ -50,6 +59,21 @@ test('only another preset or orientation changes the height of the file', () => 
   for (const change of [{ arPreset: 'custom' }, { arPreset: 'none' }, { arPreset: '16-9', tileZoom: 4 }] as const) {
     expect(withAspect(typed, change, [1, 1]).file.height).toBe(5)
   }
+})
+
+test('a page in centimetres keeps its fractions, and converts like an image', () => {
+  const width = (units: ExportUnit, typed: number) => {
+    const file = withFileSide(withUnits(INITIAL_SETTINGS.file, units), 'width', typed)
+    return withAspect({ ...INITIAL_SETTINGS, file }, { arPreset: 'a4', arOrientation: 'portrait' }, null)
+  }
+  const a4 = width('cm', 21)
+  expect(a4.file).toMatchObject({ width: 21, height: 29.7 })
+  expect(atOpening(a4, useSpatialStore.getState(), [1000, 600]).file).toEqual(a4.file)
+  expect(withUnits(a4.file, 'in')).toMatchObject({ width: 8.268, height: 11.693 })
+  expect(withUnits(a4.file, 'px')).toMatchObject({ width: 1240, height: 1754 })
+  expect(width('in', 0.4).file).toMatchObject({ width: 0.4, height: 0.566 })
+  expect(width('px', 1000.7).file).toMatchObject({ width: 1000, height: 1414 })
+  expect([width('cm', 0).file.width, width('px', 0.7).file.width]).toEqual([1, 1])
 })
 
 test('the lock keeps the ratio of an image, and fractions last until the export', () => {

@@ -19,10 +19,10 @@ export const INITIAL_SIZE: ImageSize = { width: 1920, height: 1080, unit: 'px', 
 
 const round3 = (value: number) => Number(value.toFixed(3))
 
-function convertUnit(value: number, from: ExportUnit, to: ExportUnit, dpi: number): number {
-  const length = pixelsToLength(lengthToPixels(value, from, dpi), to, dpi)
-  return to === 'px' ? Math.round(length) : round3(length)
-}
+export const roundLength = (length: number, unit: ExportUnit) => (unit === 'px' ? Math.round(length) : round3(length))
+
+export const convertUnit = (value: number, from: ExportUnit, to: ExportUnit, dpi: number) =>
+  roundLength(pixelsToLength(lengthToPixels(value, from, dpi), to, dpi), to)
 
 export const toPx = (value: number, unit: ExportUnit, dpi: number) => Math.max(1, convertUnit(value, unit, 'px', dpi))
 
