@@ -136,7 +136,9 @@ function RasterLegend({ raster, settings }: WithSettings & { raster: RasterLayer
     )
   }
   if (symbology.mode === 'categorical') {
-    const items = rasterCategories(raster).map(({ label, value, color }) => ({ label: label || String(value), color }))
+    // A file may hold 256 classes, most of them without a name.
+    const namedFirst = rasterCategories(raster).toSorted((a, b) => Number(!a.label) - Number(!b.label))
+    const items = namedFirst.map(({ label, value, color }) => ({ label: label || String(value), color }))
     return <Categories items={items} limit={settings.maxCategories} />
   }
   const band = activeBand(raster)
