@@ -90,6 +90,7 @@
 .tervik_raster_stats <- function(raster, sample = NULL) {
   sample <- sample %||% .tervik_raster_sample_values(raster)
   categorical <- terra::is.factor(raster)
+  coded <- categorical | terra::has.colors(raster) | terra::is.bool(raster)
   channels <- .tervik_raster_channels(raster, sample)
   lapply(seq_len(ncol(sample)), function(band) {
     values <- .tervik_finite(sample[, band])
@@ -100,6 +101,7 @@
       index = band, name = names(raster)[band], min = min(values), max = max(values), mean = mean(values),
       sd = if (is.finite(spread)) spread else 0, q02 = tails[1L], q98 = tails[2L], categorical = categorical[band]
     )
+    if (coded[band]) stats$coded <- TRUE
     if (band %in% channels) stats$channel <- match(band, channels)
     if (categorical[band]) stats$levels <- .or_else(.tervik_raster_levels(raster, band))
     stats

@@ -26,6 +26,12 @@ const DIALECTS = {
   ggplot: { title: 'Export to ggplot', generate: generateGgplotCode },
 }
 
+/** What stops a script whose basemap can't be fetched, in the words of maptiles. */
+const NO_TILES = 'occurred while downloading the tiles'
+
+const withAdvice = (error: string) =>
+  error.includes(NO_TILES) ? `${error}\nOffline, choose "No Basemap" for the map: it needs no network.` : error
+
 type ExportCodeDialogProps = ExportDialogProps & { mode: Dialect }
 
 /** The map as R code in one dialect: shown while it is shaped, then run, copied or rendered to a file. */
@@ -74,7 +80,7 @@ function useScript(mode: Dialect, { aspect, annotations, activeView }: CodeSetti
     const { interrupted } = rClient
     const script = generate({ ...params, facts: await whenKnown, exportOpts })
     const result = await settled(rClient.execute(script, interrupted))
-    if (!result.success) consoleError(result.error)
+    if (!result.success) consoleError(withAdvice(result.error))
   }
   return { code: generate(params), run }
 }

@@ -1,12 +1,15 @@
 /** Asks R what a script must know of the layers' objects. */
 import { useCallback, useMemo, useState } from 'react'
 import { useAnswer } from '@/core/components/use-answer'
+import { lookUpColumns } from '@/core/pickers/columns'
 import { rClient } from '@/core/r/client'
 import { fetchEnvironments } from '@/core/r/environments'
 import type { Bbox } from '@/core/r/protocol'
 import { settled } from '@/core/r/run'
+import { layerAccessPath } from '@/map/model/layers'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import type { LayerTileSource, SpatialLayer } from '@/map/model/types'
+import { drawnSymbology } from '@/styling/drawn-colors'
 import type { FactsByLayer, LayerFacts } from './code/params'
 
 async function askForObjects(layers: readonly SpatialLayer[]) {
@@ -18,6 +21,13 @@ async function askForObjects(layers: readonly SpatialLayer[]) {
     objects.flatMap(({ name, tvikProxy }) => (tvikProxy ? { name, envName, proxy: tvikProxy } : [])),
   )
   return { spatial: listing.success ? listing.objects : [], variables }
+}
+
+async function boundClass(layer: SpatialLayer, envName = layer.envName): Promise<string | undefined> {
+  const column = drawnSymbology(layer).fillColorBinding?.column
+  if (column === undefined) return undefined
+  const columns = await lookUpColumns({ accessPath: layerAccessPath(layer), envName })
+  return columns.find(({ name }) => name === column)?.type
 }
 
 type Objects = Awaited<ReturnType<typeof askForObjects>>
@@ -53,7 +63,8 @@ async function learnFacts(
   const objects = await asked
   const entries = layers.map(async (layer) => {
     const { id, name, tileSource } = layer
-    return [id, tileSource ? await databaseFacts(name, tileSource, objects, box) : memoryFacts(layer, objects)] as const
+    const known = tileSource ? await databaseFacts(name, tileSource, objects, box) : memoryFacts(layer, objects)
+    return [id, known && { ...known, boundClass: await boundClass(layer, known.envName) }] as const
   })
   return Object.fromEntries(await Promise.all(entries))
 }

@@ -195,6 +195,8 @@ export type RasterBandStats = {
   q98: number
   categorical: boolean
   levels?: RasterCategory[] | null
+  /** R doesn't take its cells for numbers but for classes, for the colours of a table, or for TRUE and FALSE. */
+  coded?: true
   /** 1, 2 or 3 on the red, green and blue band of a picture. */
   channel?: number
 }

@@ -17,44 +17,46 @@ const ggplot = (map: TestMap) => generateGgplotCode(paramsOf(map))
 
 test('a tmap script, line by line', () => {
   const layers = [vector('parks'), vector('hidden', 'POINT', {}, { visible: false })]
-  expect(tmap({ layers, basemapId: 'carto-positron', tileZoom: 9, exportOpts: PDF })).toBe(`library(tmap)
-library(maptiles)
+  expect(tmap({ layers, basemapId: 'carto-positron', tileZoom: 9, exportOpts: PDF })).toBe(`local({
+  library(tmap)
+  library(maptiles)
 
-tmap_mode("plot")
+  tmap_mode("plot")
 
-# Fetch CARTO Positron basemap tiles
-bg <- get_tiles(
-  x        = ${BOX},
-  provider = "CartoDB.Positron",
-  zoom     = 9,
-  cachedir = tempdir()
-)
+  # Fetch CARTO Positron basemap tiles
+  bg <- get_tiles(
+    x        = ${BOX},
+    provider = "CartoDB.Positron",
+    zoom     = 9,
+    cachedir = tempdir()
+  )
 
-tm <-
-  tm_shape(bg,
-    bbox = ${BOX}) + tm_rgb() +
-  tm_shape(parks,
-    bbox = ${BOX}) +
-  tm_polygons(
-    fill       = "#ff0000",
-    fill_alpha = 1,
-    col        = "#ff0000",
-    lwd        = 1.5
-  ) +
-  tm_layout(frame = FALSE)
+  tm <-
+    tm_shape(bg,
+      bbox = ${BOX}) + tm_rgb() +
+    tm_shape(parks,
+      bbox = ${BOX}) +
+    tm_polygons(
+      fill       = "#ff0000",
+      fill_alpha = 1,
+      col        = "#ff0000",
+      lwd        = 1.5
+    ) +
+    tm_layout(frame = FALSE)
 
-tm
+  print(tm)
 
-tmap_save(tm,
-  filename = "out/a \\"b\\".pdf",
-  width    = 8,
-  height   = 6,
-  units    = "in",
-  dpi      = 150,
-  device   = grDevices::cairo_pdf
-)
-if (file.access("out/a \\"b\\".pdf", 2) != 0) stop("Could not write ", "out/a \\"b\\".pdf")
-cat("Saved to: ", "out/a \\"b\\".pdf", "\\n", sep = "")`)
+  tmap_save(tm,
+    filename = "out/a \\"b\\".pdf",
+    width    = 8,
+    height   = 6,
+    units    = "in",
+    dpi      = 150,
+    device   = grDevices::cairo_pdf
+  )
+  if (file.access("out/a \\"b\\".pdf", 2) != 0) stop("Could not write ", "out/a \\"b\\".pdf")
+  cat("Saved to: ", "out/a \\"b\\".pdf", "\\n", sep = "")
+})`)
 })
 
 test('a ggplot2 script, line by line', () => {
@@ -170,7 +172,7 @@ describe('tmap', () => {
     [
       'an interactive map keeps the view, and has a basemap only if asked',
       { layers: ONE, activeView: true, adjustedBbox: [0, 0, 9, 9] },
-      ['tm <-\n  tm_basemap(NULL) +\n  tm_shape(a) +', `tm_view(\n    bbox = ${BOX}\n  )`],
+      ['tm <-\n  tm_basemap("") +\n  tm_shape(a) +', `tm_view(\n    bbox = ${BOX}\n  )`],
       ['tmap_options', 'tm_layout'],
     ],
     [

@@ -17,16 +17,17 @@ import type { MapCodeParams } from './params'
 import { call, GAP, type Link, named, type Omitted, rNum, written } from './r-text'
 import { categoryColors, rasterBandName, rasterLimits, rasterRampVector } from './rasters'
 
-type Aesthetic = 'fill' | 'color'
+export type Aesthetic = 'fill' | 'color'
 
 /** What is mapped through the scale in use: a column, or the names of layers that have one colour each. */
 type Scale = { binding?: ColorBinding; fixed: ScriptVector[] }
 
-const aestheticOf = (layer: ScriptVector): Aesthetic => (isStroke(layer) ? 'color' : 'fill')
+export const aestheticOf = (layer: ScriptVector): Aesthetic => (isStroke(layer) ? 'color' : 'fill')
 
 const newScale = (aesthetic: Aesthetic) => `ggnewscale::new_scale_${aesthetic}()`
 
-const needsScale = (layer: ScriptLayer) => isRaster(layer) && layer.raster.symbology.mode !== 'rgb'
+export const needsScale = (layer: ScriptLayer): layer is ScriptRaster =>
+  isRaster(layer) && layer.raster.symbology.mode !== 'rgb'
 
 function manualScale(aesthetic: Aesthetic, { fixed }: Scale, title: string) {
   const colors = fixed.map(({ name, sym }) => `${rStr(name)} = ${rStr(sym.fillColor)}`)
@@ -76,7 +77,9 @@ export function layerComponents(layers: readonly ScriptLayer[], { activeView, an
   const title = annotations.ggplotLegendTitle.trim()
   const users = (aesthetic: Aesthetic) =>
     layers.flatMap((layer) => (!isRaster(layer) && aestheticOf(layer) === aesthetic ? layer : []))
-  const separateFills = layers.filter(needsScale).length > 1 || users('fill').length > 0
+  // plotly's one scale for fill serves the raster, and the other layers take their fixed colour.
+  const rasterOwnsFill = activeView && layers.some(needsScale)
+  const separateFills = !rasterOwnsFill && (layers.filter(needsScale).length > 1 || users('fill').length > 0)
   const scales: Record<Aesthetic, Scale> = { fill: { fixed: [] }, color: { fixed: [] } }
 
   function rasterLinks(layer: ScriptRaster): (Link | Omitted)[] {
@@ -97,15 +100,13 @@ export function layerComponents(layers: readonly ScriptLayer[], { activeView, an
   function vectorLinks(layer: ScriptVector): (Link | Omitted)[] {
     const aesthetic = aestheticOf(layer)
     const [scale, { binding }] = [scales[aesthetic], layer]
-    // plotly knows no second scale, and numbers can't share one with texts.
-    const clashes = activeView && scale.binding && scale.binding.type !== binding?.type
-    if (binding && !clashes) {
-      const opening = scale.binding && !activeView && newScale(aesthetic)
+    if (binding) {
+      const opening = scale.binding && newScale(aesthetic)
       scale.binding = binding
       const geom = vectorGeom(layer, `aes(${aesthetic} = ${boundValue(binding)})`)
       return [opening, geom, `labs(${aesthetic} = ${rStr(title || binding.column)})`]
     }
-    if (users(aesthetic).some((user) => user.binding))
+    if (users(aesthetic).some((user) => user.binding) || (aesthetic === 'fill' && rasterOwnsFill))
       return [vectorGeom(layer, `${aesthetic} = ${rStr(layer.sym.fillColor)}`)]
     scale.fixed.push(layer)
     return [vectorGeom(layer, `aes(${aesthetic} = ${rStr(layer.name)})`)]

@@ -1,12 +1,11 @@
 import { rStr } from '@/core/r/code'
-import { basemapFetch, deviceFile, saveArguments, saveMessage } from './fragments'
+import { basemapFetch, deviceFile, mapScript, saveArguments, saveMessage, trueScalebar } from './fragments'
 import { northArrow, scalebar, theme, titles } from './ggplot-annotations'
 import { layerComponents } from './ggplot-layers'
 import { freeName, isRaster, scriptLayers } from './layers'
 import { type MapCodeParams, type MapExportOptions, mapBox } from './params'
+import { forPlotly } from './plotly'
 import { boxEdges, call, chain, indent, libraries, named, script, spaced, WGS84 } from './r-text'
-
-const PLOTLY_NOTE = '# Note: basemap tiles are not rendered in the interactive plotly view'
 
 function coordinates(params: MapCodeParams) {
   const box = mapBox(params)
@@ -31,7 +30,8 @@ function save(plot: string, options: MapExportOptions, bgColor: string): string 
 /** The map as a script for ggplot2; the interactive one is the same plot, handed to plotly. */
 export function generateGgplotCode(params: MapCodeParams): string {
   const { activeView, exportOpts, annotations: a } = params
-  const layers = scriptLayers(params)
+  const all = scriptLayers(params)
+  const { layers, notes } = activeView ? forPlotly(all) : { layers: all, notes: [] }
   const tiles = basemapFetch(params, layers)
   const { links, opensScales, manualScales } = layerComponents(layers, params)
   const p = freeName('p', params)
@@ -40,10 +40,10 @@ export function generateGgplotCode(params: MapCodeParams): string {
   const plot = chain([
     tiles && `geom_spatraster_rgb(data = ${tiles.variable})`,
     ...links,
-    ...spaced([!activeView && northArrow(a), !activeView && scalebar(a), coordinates(params)]),
+    ...spaced([!activeView && northArrow(a), !activeView && trueScalebar(params, scalebar(a)), coordinates(params)]),
     `theme_${a.ggplotTheme}()`,
   ])
-  return script([
+  const steps = [
     libraries([
       'ggplot2',
       'sf',
@@ -59,7 +59,7 @@ export function generateGgplotCode(params: MapCodeParams): string {
     ...manualScales.map((scale) => add(indent(scale))),
     add(titles(a)),
     add(theme(a)),
-    activeView ? `${PLOTLY_NOTE}\nplotly::ggplotly(${p})` : p,
-    !activeView && exportOpts && save(p, exportOpts, a.bgColor),
-  ])
+  ]
+  if (activeView) return script([...steps, [...notes, `plotly::ggplotly(${p})`].join('\n')])
+  return mapScript(steps, p, exportOpts && save(p, exportOpts, a.bgColor))
 }

@@ -32,7 +32,8 @@ export type ScriptVector = Common & {
   families: DrawnFamily[]
   sym: LayerSymbology
   binding: ColorBinding | undefined
-  bindsDates: boolean
+  /** The R function that makes of the binding's column what tmap has a scale for. */
+  recast: 'as.character' | 'as.numeric' | undefined
   /** `text` is R code over the columns of `table`. */
   labels: (LabelSettings & { text: string; table: string }) | null
 }
@@ -90,6 +91,13 @@ function holdsDates({ geojson }: SpatialLayer, column: string): boolean {
   return /^\d{4}-\d\d-\d\d/.test(first?.properties?.[column])
 }
 
+const HAS_NUMERIC_SCALE = /^(numeric|integer|units)$/
+
+function recastFor(layer: SpatialLayer, binding: ColorBinding | undefined, facts?: LayerFacts): ScriptVector['recast'] {
+  if (binding?.type === 'categorical') return holdsDates(layer, binding.column) ? 'as.character' : undefined
+  return facts?.boundClass && !HAS_NUMERIC_SCALE.test(facts.boundClass) ? 'as.numeric' : undefined
+}
+
 /** As on the map, a missing value and a missing column give no text, and 100000 isn't written 1e+05. */
 function columnText(layer: SpatialLayer, column: string): string {
   if (hasColumn(layer, column) === false) return '""'
@@ -108,7 +116,8 @@ function scriptVector(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts)
   const [family, sym, labels] = [drawnFamily(layer.geometryType), drawnSymbology(layer), drawnLabels(layer)]
   const data = withoutCollections(layerRef(layer, box, facts), layer)
   const table = facts?.class === 'sfc' || facts?.class === 'sfg' ? `sf::st_as_sf(${data})` : data
-  const binding = sym.fillColorBinding
+  const bound = sym.fillColorBinding
+  const binding = bound && hasColumn(layer, bound.column) !== false ? bound : undefined
   return {
     data,
     opacity: layer.opacity,
@@ -116,8 +125,8 @@ function scriptVector(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts)
     family,
     families: drawnFamilies(layer.geometryType),
     sym,
-    binding: binding && hasColumn(layer, binding.column) !== false ? binding : undefined,
-    bindsDates: binding?.type === 'categorical' && holdsDates(layer, binding.column),
+    binding,
+    recast: recastFor(layer, binding, facts),
     labels: labels?.enabled && labels.field.trim() ? { ...labels, table, text: labelText(layer, labels.field) } : null,
   }
 }

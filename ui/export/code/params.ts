@@ -13,6 +13,8 @@ export type LayerFacts = {
   class: string
   hasCrs: boolean
   hasCurves: boolean
+  /** The first class of the column that colours the layer. */
+  boundClass?: string
   /** Of a database layer: where its variable is, and whether the map box holds none of its features. */
   envName?: string
   isEmpty?: boolean

@@ -1,9 +1,10 @@
 /** A raster layer's symbology as R values. */
 import { rStrings, rVector } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
+import type { RasterCategory } from '@/core/r/protocol'
 import type { RasterLayerInfo } from '@/map/model/styles'
 import { rampColors } from '@/styling/colors'
-import { activeBand, hasLevels, rasterCategories } from '@/styling/raster-symbology'
+import { activeBand, rasterCategories } from '@/styling/raster-symbology'
 import { rEnds, rNum } from './r-text'
 
 const shownBand = ({ symbology }: RasterLayerInfo) => symbology.bands[0] ?? 1
@@ -20,11 +21,23 @@ export function rasterLimits(info: RasterLayerInfo): string | null {
   return range && range.max > range.min ? rVector([range.min, range.max].map(rEnds(range.max - range.min))) : null
 }
 
+/** R's packages tell classes apart by label, so one without a label of its own goes by its value. */
+function classNames(categories: readonly RasterCategory[]): string[] {
+  const firstByLabel = new Map(categories.toReversed().map((category) => [category.label, category]))
+  return categories.map((category) => {
+    const { label, value } = category
+    return label && firstByLabel.get(label) === category ? label : String(value)
+  })
+}
+
+const lacksNames = (categories: readonly RasterCategory[]) =>
+  classNames(categories).some((name, i) => name !== categories[i]?.label)
+
 /** The categories' colours, named as R names the cells' levels; null when there are none. */
 export function categoryColors(info: RasterLayerInfo): string | null {
-  const colors = rasterCategories(info).map(
-    ({ value, label, color }) => `${rStr(label || String(value))} = ${rStr(color)}`,
-  )
+  const categories = rasterCategories(info)
+  const names = classNames(categories)
+  const colors = categories.map(({ color }, i) => `${rStr(names[i] ?? '')} = ${rStr(color)}`)
   return colors.length > 0 ? rVector(colors) : null
 }
 
@@ -39,10 +52,20 @@ function rasterRgbExpr(path: string, { symbology: { bands, stretch }, stretchRan
   return `terra::stretch(${subset}, smin = ${end(lo)}, smax = ${end(hi)})`
 }
 
+/** A categorical band with a label for each class. A file may hold 256 classes, and use few. */
+function labelledClasses(band: string): string {
+  const classes = `setNames(terra::levels(${band})[[1]], c("value", "label"))`
+  const labels = 'ifelse(label %in% c("", NA) | duplicated(label), value, label)'
+  return `terra::droplevels(terra::categories(${band}, value = within(${classes}, label <- ${labels})))`
+}
+
 /** The bands that are drawn. */
 export function rasterExpr(path: string, info: RasterLayerInfo): string {
-  if (info.symbology.mode === 'rgb') return rasterRgbExpr(path, info)
+  const [{ mode }, shown] = [info.symbology, activeBand(info)]
+  if (mode === 'rgb') return rasterRgbExpr(path, info)
   const band = `${path}[[${shownBand(info)}]]`
   // On a band that has levels, as.factor would drop their labels.
-  return info.symbology.mode === 'categorical' && !hasLevels(activeBand(info)) ? `as.factor(${band})` : band
+  if (mode === 'categorical' && shown?.levels?.length) return lacksNames(shown.levels) ? labelledClasses(band) : band
+  const numbers = shown?.coded ? `${band} * 1` : band
+  return mode === 'categorical' ? `as.factor(${numbers})` : numbers
 }

@@ -63,6 +63,8 @@ get_tiles <- function(x, provider, ...) {
 }`
 
 const JUDGE = `
+# As in the application, a plot is shown as a picture: R's PDF device lacks most fonts.
+options(device = "png")
 judge <- function(code, file, interactive) {
   said <- character()
   note <- function(condition) said <<- c(said, conditionMessage(condition))

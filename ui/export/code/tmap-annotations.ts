@@ -27,8 +27,8 @@ function tmapPos(position: Position, inside: boolean, justification: Justificati
 const positionOf = (a: MapAnnotations, item: PlacedItem) =>
   tmapPos(a[`${item}Position`], a[`${item}PositionIn`], a[`${item}Justification`])
 
-export function legendArguments(a: MapAnnotations) {
-  const title = a.legendExportTitle.trim()
+export function legendArguments(a: MapAnnotations, column = '') {
+  const title = a.legendExportTitle.trim() || column
   return {
     title: title && rStr(title),
     'title.size': rNum(a.legendExportTitleSize),

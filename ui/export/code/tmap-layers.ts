@@ -1,6 +1,6 @@
 /** Layers as tmap components, and the legends of those that have one colour. */
 import { rBool, rStrings, rVector } from '@/core/r/calls'
-import { rStr } from '@/core/r/code'
+import { rName, rStr } from '@/core/r/code'
 import type { Bbox } from '@/core/r/protocol'
 import type { MapAnnotations } from '../annotations'
 import {
@@ -19,11 +19,20 @@ import { legendArguments } from './tmap-annotations'
 export const shape = (data: string, box: Bbox | null) =>
   box ? `tm_shape(${data},\n  bbox = ${boxLiteral(box)})` : `tm_shape(${data})`
 
-function emitLegend(name: 'fill' | 'col', a: MapAnnotations, isTranslucentFill = false): string {
+/** Holds what `recast` makes of a column. */
+const RECAST_COLUMN = '.color'
+
+/** The features, with the column that colours them. */
+const boundData = ({ data, binding, recast }: ScriptVector) =>
+  binding && recast ? `transform(${data}, ${RECAST_COLUMN} = ${recast}(${rName(binding.column)}))` : data
+
+function emitLegend(name: 'fill' | 'col', a: MapAnnotations, layer?: ScriptVector): string {
   if (!a.showLegendExport) return `${name}.legend = tm_legend(show = FALSE)`
   // tmap can't draw translucent polygons in a landscape legend.
-  const opaque = isTranslucentFill && a.legendExportOrientation === 'landscape' && '1'
-  return `${name}.legend = ${call('tm_legend', named({ ...legendArguments(a), fill_alpha: opaque }))}`
+  const opaque =
+    layer?.family === 'polygon' && layer.sym.fillOpacity < 1 && a.legendExportOrientation === 'landscape' && '1'
+  const column = layer?.recast && layer.binding?.column
+  return `${name}.legend = ${call('tm_legend', named({ ...legendArguments(a, column), fill_alpha: opaque }))}`
 }
 
 function rasterComponent({ raster, opacity }: ScriptRaster, a: MapAnnotations): string {
@@ -32,7 +41,7 @@ function rasterComponent({ raster, opacity }: ScriptRaster, a: MapAnnotations): 
   const cut = limits ? `, limits = ${limits}, outliers.trunc = c(TRUE, TRUE)` : ''
   const scale =
     raster.symbology.mode === 'categorical'
-      ? `tm_scale_categorical(values = ${categoryColors(raster) ?? '"brewer.set3"'})`
+      ? `tm_scale_categorical(n.max = Inf, values = ${categoryColors(raster) ?? '"brewer.set3"'})`
       : `tm_scale_continuous(values = ${rasterRampVector(raster)}${cut})`
   return call('tm_raster', [...named({ 'col.scale': scale, col_alpha: rNum(opacity) }), emitLegend('col', a)])
 }
@@ -44,13 +53,17 @@ const OWN_KIND_ONLY = {
   point: 'opt_tm_symbols(points_only = "yes")',
 }
 
+/** By itself, tmap joins classes beyond the 30th and repeats its colours after the seventh. */
+const CLASS_SCALE = 'tm_scale_categorical(n.max = Inf, values.repeat = FALSE)'
+const DATE_SCALE = 'tm_scale_ordinal(n.max = 8, values = "viridis")'
+
 function vectorComponent(layer: ScriptVector, a: MapAnnotations): string {
-  const { family, sym, binding, families } = layer
-  const [color, alpha] = [rStr(binding?.column ?? sym.fillColor), rNum(layer.opacity)]
+  const { family, sym, binding, families, recast } = layer
+  const color = rStr(recast ? RECAST_COLUMN : (binding?.column ?? sym.fillColor))
+  const alpha = rNum(layer.opacity)
   const variable = isStroke(layer) ? 'col' : 'fill'
-  // The scale that tmap would choose for dates stops.
-  const scale = layer.bindsDates && `${variable}.scale = tm_scale_categorical()`
-  const legend = binding && emitLegend(variable, a, family === 'polygon' && sym.fillOpacity < 1)
+  const scale = binding?.type === 'categorical' && `${variable}.scale = ${recast ? DATE_SCALE : CLASS_SCALE}`
+  const legend = binding && emitLegend(variable, a, layer)
   const options = families.length > 1 && `options = ${OWN_KIND_ONLY[family]}`
   const component = (name: string, args: Record<string, string>) => call(name, [...named(args), scale, options, legend])
   if (family === 'polygon') {
@@ -86,7 +99,7 @@ export function layerComponents(layer: ScriptLayer, box: Bbox | null, a: MapAnno
   const drawn = isRaster(layer)
     ? [rasterComponent(layer, a)]
     : [...vectorComponents(layer, a), ...labelComponents(layer)]
-  return [shape(layer.data, box), ...drawn]
+  return [shape(isRaster(layer) ? layer.data : boundData(layer), box), ...drawn]
 }
 
 export function fixedLegends(layers: readonly ScriptLayer[], a: MapAnnotations): (string | Omitted)[] {

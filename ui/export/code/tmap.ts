@@ -1,21 +1,9 @@
 import { rComment, rStr } from '@/core/r/code'
-import { basemapFetch, deviceFile, saveArguments, saveMessage } from './fragments'
+import { basemapFetch, deviceFile, mapScript, saveArguments, saveMessage, trueScalebar } from './fragments'
 import { freeName, isRaster, type ScriptLayer, scriptLayers } from './layers'
 import { type MapCodeParams, type MapExportOptions, mapBox, onGlobe } from './params'
 import { getProviderInfo } from './providers'
-import {
-  boxLiteral,
-  call,
-  chain,
-  GAP,
-  indent,
-  type Link,
-  libraries,
-  named,
-  type Omitted,
-  script,
-  spaced,
-} from './r-text'
+import { boxLiteral, call, chain, GAP, indent, type Link, libraries, named, type Omitted, spaced } from './r-text'
 import { compass, graticules, layout, scalebar, text } from './tmap-annotations'
 import { fixedLegends, layerComponents, shape } from './tmap-layers'
 
@@ -24,7 +12,8 @@ const emptyNote = ({ name }: ScriptLayer) => rComment(`${name} has no features t
 
 function interactiveBasemap({ activeView, basemapId }: MapCodeParams) {
   const { leaflet } = getProviderInfo(basemapId)
-  return activeView && `tm_basemap(${leaflet ? rStr(leaflet) : 'NULL'})`
+  // NULL would take the map's projection away too, and with it the rasters and the scale bar.
+  return activeView && `tm_basemap(${rStr(leaflet ?? '')})`
 }
 
 /** In degrees. tmap draws in the first layer's projection, which may be a county's and tears a wider view apart. */
@@ -44,7 +33,7 @@ function mapChain(params: MapCodeParams, layers: readonly ScriptLayer[], tiles: 
     tiles && `${shape(tiles, box)} + tm_rgb()`,
     ...spaced([graticules(a)]),
     ...layerLinks,
-    ...spaced([...fixedLegends(drawn, a), compass(a), scalebar(a)]),
+    ...spaced([...fixedLegends(drawn, a), compass(a), trueScalebar(params, scalebar(a))]),
     ...spaced([text(a, 'title'), text(a, 'subtitle'), text(a, 'caption')]),
     activeView ? viewBbox && call('tm_view', named({ bbox: boxLiteral(onGlobe(viewBbox)) })) : layout(a),
   ])
@@ -69,14 +58,13 @@ export function generateTmapCode(params: MapCodeParams): string {
   const tiles = basemapFetch(params, drawn)
   const tm = freeName('tm', params)
   const nothing = ['# No visible layers', `${tm} <- ${interactiveBasemap(params) || 'tm_basemap(NULL)'}`]
-  return script([
+  const steps = [
     libraries(['tmap', tiles && 'maptiles', layers.some(isRaster) && 'terra']),
     `tmap_mode(${params.activeView ? '"view"' : '"plot"'})`,
     tiles?.code,
     drawn.length > 0
       ? `${tm} <-\n${mapChain(params, layers, tiles?.variable)}`
       : [...layers.map(emptyNote), ...nothing].join('\n'),
-    tm,
-    params.exportOpts && save(tm, params.exportOpts),
-  ])
+  ]
+  return mapScript(steps, tm, params.exportOpts && save(tm, params.exportOpts))
 }
