@@ -162,6 +162,23 @@ describe('scripts', () => {
     await exports.close()
   })
 
+  test('without a network, the console says which map needs none', async () => {
+    await clearConsole()
+    await app.r('Sys.setenv(https_proxy = "http://127.0.0.1:1")')
+    const chooseBasemap = async (card: string) => {
+      await map.button('Change basemap').click()
+      await styles.dialog.getByRole('button', { name: card }).click()
+      await styles.dialog.waitFor({ state: 'detached' })
+    }
+    await chooseBasemap('Voyager CARTO')
+    await exports.open('Tmap')
+    await exports.runInConsole()
+    await expect.poll(() => entriesOf(app, 'error')).toContainEqual(expect.stringContaining('"No Basemap"'))
+    await exports.close()
+    await chooseBasemap('No Basemap')
+    await app.r('Sys.unsetenv("https_proxy")')
+  })
+
   test("a file in R's working folder is replaced only when the user says so", async () => {
     mkdirSync(inDir('work'))
     writeFileSync(inDir('work/map.png'), 'older')

@@ -119,6 +119,18 @@ test_that("categories keep their colours and their values", {
   expect_equal(server$value("terra::unique(.tervik_env$raster_layers$codes$warped[[1]])[[1]]"), c(10, 20, 30))
 })
 
+test_that("a band says when R takes its cells for more than numbers", {
+  server$run("
+    plain <- halves(1:2)
+    tinted <- plain
+    terra::coltab(tinted) <- data.frame(1:2, c('red', 'blue'))
+    classes <- terra::as.factor(plain)
+    kinds <- c(plain, tinted, classes, plain > 1)
+  ")
+  coded <- vapply(server$post("/raster/info", name = "kinds")$bands, function(band) isTRUE(band$coded), NA)
+  expect_equal(coded, c(FALSE, TRUE, TRUE, TRUE))
+})
+
 test_that("a file that names no CRS is drawn in the one that terra guesses", {
   server$run("unnamed <- tempfile(fileext = '.tif')
     terra::writeRaster(terra::rast(matrix(9, 4, 4), extent = terra::ext(0, 45, 0, 45)), unnamed)

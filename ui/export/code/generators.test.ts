@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { Bbox } from '@/core/r/protocol'
 import { EMPTY_FEATURE_COLLECTION } from '@/map/model/types'
+import { pointFeatures } from '@/map/test-layers'
 import { BASEMAPS_BY_ID } from '@/styling/basemaps'
 import { generateGgplotCode } from './ggplot'
 import { onGlobe } from './params'
@@ -123,6 +124,10 @@ const DATABASE = vector(
 )
 const CROSSES = vector('x', 'POINT', { pointShape: 'cross', ...by('kind', 'categorical') })
 const ONE = [vector('a')]
+const MANY_KINDS = pointFeatures(
+  Array.from({ length: 51 }, (_, i) => i),
+  (i) => ({ kind: `k${i}` }),
+)
 
 type Row = [what: string, map: TestMap, has: string[], lacks?: string[]]
 
@@ -174,6 +179,16 @@ describe('tmap', () => {
       { layers: ONE, activeView: true, adjustedBbox: [0, 0, 9, 9] },
       ['tm <-\n  tm_basemap("") +\n  tm_shape(a) +', `tm_view(\n    bbox = ${BOX}\n  )`],
       ['tmap_options', 'tm_layout'],
+    ],
+    [
+      'a map of the globe has no scale bar, and a column of many classes no legend',
+      {
+        layers: [vector('a', 'POLYGON', by('kind', 'categorical'), { geojson: MANY_KINDS })],
+        viewBbox: [-100, -20, 100, 20],
+        annotations: { showScalebar: true, showLegendExport: true },
+      },
+      ['  ) +\n\n  # No scale bar', 'fill.legend = tm_legend(show = FALSE)'],
+      ['tm_scalebar'],
     ],
     [
       'crosses are coloured like lines',
@@ -255,10 +270,40 @@ describe('ggplot2', () => {
       ['ggnewscale', 'get_tiles', 'annotation_north_arrow', 'ggsave'],
     ],
     [
+      'a map of the globe has no scale bar, and a column of many classes no legend',
+      {
+        layers: [vector('a', 'POLYGON', by('kind', 'categorical'), { geojson: MANY_KINDS })],
+        viewBbox: [-50, -50, 50, 50],
+        annotations: { showScalebarGgplot: true },
+      },
+      ['# No scale bar', 'show.legend = FALSE\n  )'],
+      ['annotation_scale'],
+    ],
+    [
       'crosses are coloured like lines',
       { layers: [CROSSES] },
       ['aes(color = kind)'],
       ['aes(fill', 'color = "#ffffff"'],
+    ],
+    [
+      'an interactive map shows one raster, and one layer by column for fill and one for colour',
+      {
+        layers: [
+          raster('photo', { mode: 'rgb' }),
+          raster('low', {}),
+          ...bound,
+          raster('high', {}),
+          vector('d', 'LINESTRING', by('n', 'numeric')),
+          vector('e', 'LINESTRING', by('n', 'numeric')),
+        ],
+        activeView: true,
+      },
+      [
+        'data  = high[[1]]',
+        'aes(color = as.numeric(n))',
+        '# Nor are these rasters: photo, low\n# high lies beneath the other layers\n# In one colour, not by column: a, c, d\n',
+      ],
+      ['low[[1]]', 'aes(fill', 'ggnewscale', 'terra::stretch'],
     ],
     [
       'one raster needs no second scale',

@@ -58,7 +58,8 @@ function vectorGeom(layer: ScriptVector, color: string): string {
       alpha,
     },
   }
-  return call('geom_sf', named({ data, ...styles[family] }).toSpliced(1, 0, color))
+  const args = named({ data, ...styles[family] }).toSpliced(1, 0, color)
+  return call('geom_sf', [...args, !layer.isListed && 'show.legend = FALSE'])
 }
 
 function labelGeom({ data, labels }: ScriptVector) {

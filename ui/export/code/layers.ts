@@ -8,7 +8,7 @@ import type { ColorBinding, LabelSettings, LayerSymbology, PointShape, RasterLay
 import type { SpatialLayer } from '@/map/model/types'
 import { drawnLabels, drawnSymbology } from '@/styling/drawn-colors'
 import { templatePieces } from '@/styling/labels'
-import { inferColType } from '@/styling/symbology'
+import { getColumnInfo, inferColType } from '@/styling/symbology'
 import type { FontFace } from '../annotations'
 import { type LayerFacts, type MapCodeParams, mapBox } from './params'
 import { boxEdges } from './r-text'
@@ -34,6 +34,8 @@ export type ScriptVector = Common & {
   binding: ColorBinding | undefined
   /** The R function that makes of the binding's column what tmap has a scale for. */
   recast: 'as.character' | 'as.numeric' | undefined
+  /** Whether a legend has room for the classes of the binding's column. */
+  isListed: boolean
   /** `text` is R code over the columns of `table`. */
   labels: (LabelSettings & { text: string; table: string }) | null
 }
@@ -91,6 +93,14 @@ function holdsDates({ geojson }: SpatialLayer, column: string): boolean {
   return /^\d{4}-\d\d-\d\d/.test(first?.properties?.[column])
 }
 
+/** A longer legend is a mere line in tmap, and leaves no room for the map in ggplot2. */
+const MAX_LISTED_CLASSES = 50
+
+function hasManyClasses({ geojson }: SpatialLayer, { column }: ColorBinding): boolean {
+  const info = getColumnInfo(geojson.features, column)
+  return info.type === 'categorical' && info.count > MAX_LISTED_CLASSES
+}
+
 const HAS_NUMERIC_SCALE = /^(numeric|integer|units)$/
 
 function recastFor(layer: SpatialLayer, binding: ColorBinding | undefined, facts?: LayerFacts): ScriptVector['recast'] {
@@ -118,6 +128,7 @@ function scriptVector(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts)
   const table = facts?.class === 'sfc' || facts?.class === 'sfg' ? `sf::st_as_sf(${data})` : data
   const bound = sym.fillColorBinding
   const binding = bound && hasColumn(layer, bound.column) !== false ? bound : undefined
+  const recast = recastFor(layer, binding, facts)
   return {
     data,
     opacity: layer.opacity,
@@ -126,7 +137,8 @@ function scriptVector(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts)
     families: drawnFamilies(layer.geometryType),
     sym,
     binding,
-    recast: recastFor(layer, binding, facts),
+    recast,
+    isListed: !binding || !!recast || !hasManyClasses(layer, binding),
     labels: labels?.enabled && labels.field.trim() ? { ...labels, table, text: labelText(layer, labels.field) } : null,
   }
 }

@@ -5,7 +5,7 @@ import type { RasterCategory } from '@/core/r/protocol'
 import type { RasterLayerInfo } from '@/map/model/styles'
 import { rampColors } from '@/styling/colors'
 import { activeBand, rasterCategories } from '@/styling/raster-symbology'
-import { rEnds, rNum } from './r-text'
+import { call, rEnds, rNum } from './r-text'
 
 const shownBand = ({ symbology }: RasterLayerInfo) => symbology.bands[0] ?? 1
 
@@ -52,11 +52,13 @@ function rasterRgbExpr(path: string, { symbology: { bands, stretch }, stretchRan
   return `terra::stretch(${subset}, smin = ${end(lo)}, smax = ${end(hi)})`
 }
 
-/** A categorical band with a label for each class. A file may hold 256 classes, and use few. */
+/** A categorical band with a label for each class that it uses, which may be few of 256. */
 function labelledClasses(band: string): string {
-  const classes = `setNames(terra::levels(${band})[[1]], c("value", "label"))`
-  const labels = 'ifelse(label %in% c("", NA) | duplicated(label), value, label)'
-  return `terra::droplevels(terra::categories(${band}, value = within(${classes}, label <- ${labels})))`
+  const classes = call('within', [
+    `setNames(terra::levels(${band})[[1]], c("value", "label"))`,
+    'label <- ifelse(label %in% c("", NA) | duplicated(label), value, label)',
+  ])
+  return `terra::droplevels(${call('terra::categories', [band, `value = ${classes}`])})`
 }
 
 /** The bands that are drawn. */

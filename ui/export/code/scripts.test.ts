@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { rStr } from '@/core/r/code'
-import type { PlotFormat } from '@/core/r/protocol'
+import type { PlotFormat, RasterBandStats } from '@/core/r/protocol'
 import { EMPTY_FEATURE_COLLECTION, type LayerFeatures } from '@/map/model/types'
 import { POINT_SHAPES } from '@/styling/point-shapes'
 import { TEST_BAND, TEST_RASTER } from '@/styling/test-raster'
@@ -24,6 +24,7 @@ table <- function(...) {
   x <- sf::st_sf(n = c(1, 5, NA), kind = c("a", "b", NA), gap = c(NA, 1e5, 2), geometry = sf::st_sfc(..., crs = 4326))
   x[["full name"]] <- c("A", NA, "C")
   x$area <- units::set_units(c(1, 2, 3), "km^2")
+  x$long <- bit64::as.integer64(x$n)
   x
 }
 polygons <- table(square(7.5, 46.5, 0.2), square(7.15, 46.15, 0.1), square(7.85, 46.85, 0.1))
@@ -43,6 +44,7 @@ e$lines <- polygons
 none <- polygons[0, ]
 one <- square(7.5, 46.5, 0.2)
 shapes <- geos::as_geos_geometry(sf::st_geometry(polygons))
+strips <- sf::st_sf(kind = letters[1:8], geometry = sf::st_sfc(lapply(1:8, function(i) square(7 + i / 9, 46.5, 0.05)), crs = 4326))
 street <- table(square(7.5, 46.5, 1e-4), square(7.1, 46.1, 1e-4), square(7.9, 46.9, 1e-4))
 ocean <- table(square(0, 0, 3), square(-150, 0, 20), square(150, 0, 20))
 islands <- table(square(175, -41, 2), square(170, -45, 1), square(172, -43, 0.5))
@@ -53,6 +55,14 @@ tiny <- heights / 1e6
 cover <- grid(c(30, 30, 30, 30, 40, 30, 30, 30, 30))
 codes <- cover + 0
 levels(cover) <- data.frame(id = c(10, 30, 40), cover = c("water", "wood", "field"))
+truth <- heights > 4
+soils <- terra::rast(nrows = 6, ncols = 8, extent = terra::ext(7, 8, 46, 47), crs = "EPSG:4326", vals = 1:48)
+levels(soils) <- data.frame(id = 1:48, soil = paste("soil", 1:48))
+namesakes <- codes
+levels(namesakes) <- data.frame(id = c(10, 30, 40), cover = c("wood", "wood", ""))
+tinted <- codes
+terra::coltab(tinted) <- data.frame(c(30, 40), c("pink", "gray"))
+tinted <- terra::writeRaster(tinted, "tinted.tif", datatype = "INT1U")
 photo <- terra::disagg(c(heights, grid(c(9:6, 1, 5:2)), grid(c(9:6, 1, 5:2))), 10)
 names(photo) <- c("r", "g", "b")
 
@@ -94,6 +104,8 @@ type Case = TestMap & {
   centre?: string | Record<Dialect, string>
   /** Colours that are somewhere in it. */
   shows?: string[]
+  /** How many it has, white among them. */
+  distinct?: number
   lacks?: string
 }
 
@@ -111,8 +123,16 @@ const LEVELS = [
   { value: 30, label: 'wood', color: GREEN },
   { value: 40, label: 'field', color: RED },
 ]
-const factorMeta = { ...TEST_RASTER.meta, bands: [{ ...TEST_BAND, levels: LEVELS }] }
-const COVER = raster('cover', { mode: 'categorical' }, { meta: factorMeta })
+const withBand = (band: Partial<RasterBandStats>) => ({
+  meta: { ...TEST_RASTER.meta, bands: [{ ...TEST_BAND, ...band }] },
+})
+const COVER = raster('cover', { mode: 'categorical' }, withBand({ levels: LEVELS }))
+const CODED = { ...withBand({ coded: true }), stretchRange: { lo: [30], hi: [40] } }
+const SOILS = Array.from({ length: 48 }, (_, i) => ({
+  value: i + 1,
+  label: `soil ${i + 1}`,
+  color: `#0000${(100 + 3 * i).toString(16)}`,
+}))
 const EMPTY = vector('none', 'POLYGON', by('n', 'numeric'), {
   geojson: EMPTY_FEATURE_COLLECTION,
   ...labelled('{kind}'),
@@ -127,6 +147,15 @@ const BIG_LABEL = { fontSize: 60, bold: true, color: GREEN, haloColor: BLUE }
 const LAYER_CASES: Record<string, Case> = {
   'polygons by a number with NA': { layers: [vector('polygons', 'POLYGON', by('n', 'numeric'))], centre: LOWEST },
   'polygons by a text': { layers: [vector('polygons', 'POLYGON', by('full name', 'categorical'))], centre: FIRST },
+  'polygons by long integers': {
+    layers: [vector('polygons', 'POLYGON', by('long', 'numeric'))],
+    facts: { polygons: { class: 'sf', ...plain, boundClass: 'integer64' } },
+    centre: LOWEST,
+  },
+  'eight classes': {
+    layers: [vector('strips', 'POLYGON', { ...by('kind', 'categorical'), borderWidth: 0 })],
+    distinct: 9,
+  },
   'polygons by a column with units': { layers: [vector('polygons', 'POLYGON', by('area', 'numeric'))], centre: LOWEST },
   'a column that is gone': {
     layers: [vector('polygons', 'POLYGON', by('gone', 'numeric'), labelled('{gone}'))],
@@ -193,7 +222,12 @@ const LAYER_CASES: Record<string, Case> = {
     centre: BLUE,
   },
   'points with heights': { layers: [vector('raised', 'POINT', { pointSize: 30 }, labelled('{gap}'))], centre: RED },
-  'polygons by a date': { layers: [vector('polygons', 'POLYGON', by('day', 'categorical'), labelled('{day}'))] },
+  'polygons by a date': {
+    layers: [vector('polygons', 'POLYGON', by('day', 'categorical'))],
+    annotations: { showLegendExport: true },
+    centre: { tmap: '#440154', ggplot: LOWEST.ggplot },
+  },
+  'dates as labels': { layers: [vector('polygons', 'POLYGON', {}, labelled('{day}'))] },
   'layers outside the box': {
     layers: [HEIGHTS, POLYGONS, vector('islands')],
     viewBbox: [171, -44, 179, -38],
@@ -219,6 +253,36 @@ const LAYER_CASES: Record<string, Case> = {
       raster('codes', { mode: 'categorical', categories: LEVELS.slice(1).map((level) => ({ ...level, label: '' })) }),
     ],
     centre: RED,
+  },
+  'TRUE and FALSE': {
+    layers: [raster('truth', { ramp: 'gray' }, withBand({ coded: true }))],
+    centre: '#ffffff',
+    shows: ['#000000'],
+  },
+  'a factor as a single band': {
+    layers: [raster('cover', { ramp: 'gray' }, CODED)],
+    centre: '#ffffff',
+    shows: ['#000000'],
+  },
+  'a band with a colour table': {
+    layers: [raster('tinted', { ramp: 'gray' }, CODED)],
+    centre: '#ffffff',
+    shows: ['#000000'],
+  },
+  'classes without a name of their own': {
+    layers: [
+      raster(
+        'namesakes',
+        { mode: 'categorical' },
+        withBand({ levels: LEVELS.map((level, i) => ({ ...level, label: i < 2 ? 'wood' : '' })) }),
+      ),
+    ],
+    centre: RED,
+    shows: [GREEN],
+  },
+  'more classes than tmap keeps apart': {
+    layers: [raster('soils', { mode: 'categorical' }, withBand({ levels: SOILS }))],
+    shows: SOILS.map(({ color }) => color),
   },
   'red, green and blue': { layers: [raster('photo', { mode: 'rgb', bands: [1, 2, 3] })], centre: RED },
   'a translucent photo': {
@@ -404,7 +468,8 @@ describe.each(['tmap', 'ggplot'] as const)('%s', (dialect) => {
     const verdict = nth(verdicts, i)
     expect(verdict.error).toBe('')
     expect(verdict.said).not.toMatch(/unknown (argument|param|aesth)|v3|unrecognized|unused|ignor/i)
-    expect(verdict.assigned.filter((name) => map.layers?.some((layer) => layer.name === name))).toEqual([])
+    if (!map.activeView) expect(verdict.assigned).toEqual([])
+    if (map.distinct) expect(verdict.colors).toHaveLength(map.distinct)
     if (map.centre) expect(verdict.centre).toBe(typeof map.centre === 'string' ? map.centre : map.centre[dialect])
     if (map.lacks) expect(verdict.colors).not.toContain(map.lacks)
     if (map.shows) expect(verdict.colors).toEqual(expect.arrayContaining(map.shows))

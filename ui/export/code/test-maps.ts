@@ -10,7 +10,7 @@ import type { MapCodeParams } from './params'
 
 export const RED = '#ff0000'
 
-const COLUMNS = { n: 1, area: 1, kind: 'a', 'full name': 'a', gap: 1, day: '2020-01-01' }
+const COLUMNS = { n: 1, area: 1, kind: 'a', long: 1, 'full name': 'a', gap: 1, day: '2020-01-01' }
 
 /** An opaque red layer, unless told otherwise. Its id is its name. */
 export function vector(

@@ -27,7 +27,7 @@ const boundData = ({ data, binding, recast }: ScriptVector) =>
   binding && recast ? `transform(${data}, ${RECAST_COLUMN} = ${recast}(${rName(binding.column)}))` : data
 
 function emitLegend(name: 'fill' | 'col', a: MapAnnotations, layer?: ScriptVector): string {
-  if (!a.showLegendExport) return `${name}.legend = tm_legend(show = FALSE)`
+  if (!a.showLegendExport || layer?.isListed === false) return `${name}.legend = tm_legend(show = FALSE)`
   // tmap can't draw translucent polygons in a landscape legend.
   const opaque =
     layer?.family === 'polygon' && layer.sym.fillOpacity < 1 && a.legendExportOrientation === 'landscape' && '1'
