@@ -45,6 +45,8 @@ function rasterScale({ raster, name }: ScriptRaster) {
   return `scale_fill_gradientn(colours = ${rasterRampVector(raster)}${cut}, na.value = NA, name = ${rStr(rasterBandName(raster))})`
 }
 
+const hidesLegend = ({ isListed }: ScriptLayer) => !isListed && 'show.legend = FALSE'
+
 function vectorGeom(layer: ScriptVector, color: string): string {
   const { data, family, sym, opacity } = layer
   const [border, alpha] = [rStr(sym.borderColor), rNum(opacity)]
@@ -59,7 +61,7 @@ function vectorGeom(layer: ScriptVector, color: string): string {
     },
   }
   const args = named({ data, ...styles[family] }).toSpliced(1, 0, color)
-  return call('geom_sf', [...args, !layer.isListed && 'show.legend = FALSE'])
+  return call('geom_sf', [...args, hidesLegend(layer)])
 }
 
 function labelGeom({ data, labels }: ScriptVector) {
@@ -92,7 +94,7 @@ export function layerComponents(layers: readonly ScriptLayer[], { activeView, an
       // Left without a name, a closed scale's legend reads "fill_ggnewscale_1".
       manualScale('fill', beneath, title || 'fill'),
       (beneath.binding || beneath.fixed.length > 0) && newScale('fill'),
-      call('geom_spatraster', args),
+      call('geom_spatraster', [...args, hidesLegend(layer)]),
       rasterScale(layer),
       separateFills && newScale('fill'),
     ]

@@ -8,6 +8,7 @@ import type { ColorBinding, LabelSettings, LayerSymbology, PointShape, RasterLay
 import type { SpatialLayer } from '@/map/model/types'
 import { drawnLabels, drawnSymbology } from '@/styling/drawn-colors'
 import { templatePieces } from '@/styling/labels'
+import { rasterCategories } from '@/styling/raster-symbology'
 import { getColumnInfo, inferColType } from '@/styling/symbology'
 import type { FontFace } from '../annotations'
 import { type LayerFacts, type MapCodeParams, mapBox } from './params'
@@ -22,7 +23,14 @@ export const POINT_SHAPE_PCH: Record<PointShape, number> = {
   diamond: 23,
 }
 
-type Common = { name: string; data: string; opacity: number; isEmpty: boolean }
+type Common = {
+  name: string
+  data: string
+  opacity: number
+  isEmpty: boolean
+  /** Whether a legend has room for its classes. */
+  isListed: boolean
+}
 
 export type ScriptRaster = Common & { raster: RasterLayerInfo }
 
@@ -34,8 +42,6 @@ export type ScriptVector = Common & {
   binding: ColorBinding | undefined
   /** The R function that makes of the binding's column what tmap has a scale for. */
   recast: 'as.character' | 'as.numeric' | undefined
-  /** Whether a legend has room for the classes of the binding's column. */
-  isListed: boolean
   /** `text` is R code over the columns of `table`. */
   labels: (LabelSettings & { text: string; table: string }) | null
 }
@@ -96,9 +102,11 @@ function holdsDates({ geojson }: SpatialLayer, column: string): boolean {
 /** A longer legend is a mere line in tmap, and leaves no room for the map in ggplot2. */
 const MAX_LISTED_CLASSES = 50
 
-function hasManyClasses({ geojson }: SpatialLayer, { column }: ColorBinding): boolean {
-  const info = getColumnInfo(geojson.features, column)
-  return info.type === 'categorical' && info.count > MAX_LISTED_CLASSES
+function fitsLegend({ geojson, raster }: SpatialLayer, binding?: ColorBinding): boolean {
+  if (raster?.symbology.mode === 'categorical')
+    return rasterCategories(raster).filter(({ label }) => label).length <= MAX_LISTED_CLASSES
+  const info = binding && getColumnInfo(geojson.features, binding.column)
+  return info?.type !== 'categorical' || info.count <= MAX_LISTED_CLASSES
 }
 
 const HAS_NUMERIC_SCALE = /^(numeric|integer|units)$/
@@ -138,7 +146,7 @@ function scriptVector(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts)
     sym,
     binding,
     recast,
-    isListed: !binding || !!recast || !hasManyClasses(layer, binding),
+    isListed: !!recast || fitsLegend(layer, binding),
     labels: labels?.enabled && labels.field.trim() ? { ...labels, table, text: labelText(layer, labels.field) } : null,
   }
 }
@@ -150,7 +158,10 @@ export function scriptLayers(params: MapCodeParams): ScriptLayer[] {
     const namesakes = visible.slice(0, i).filter(({ name }) => name === layer.name).length
     const name = namesakes > 0 ? `${layer.name} (${namesakes + 1})` : layer.name
     const { raster, opacity } = layer
-    if (raster) return { name, raster, opacity, isEmpty: false, data: rasterExpr(objectPath(layer), raster) }
+    if (raster) {
+      const data = rasterExpr(objectPath(layer), raster)
+      return { name, raster, opacity, isEmpty: false, isListed: fitsLegend(layer), data }
+    }
     return { name, ...scriptVector(layer, mapBox(params), params.facts[layer.id]) }
   })
 }

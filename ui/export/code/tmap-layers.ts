@@ -26,16 +26,18 @@ const RECAST_COLUMN = '.color'
 const boundData = ({ data, binding, recast }: ScriptVector) =>
   binding && recast ? `transform(${data}, ${RECAST_COLUMN} = ${recast}(${rName(binding.column)}))` : data
 
-function emitLegend(name: 'fill' | 'col', a: MapAnnotations, layer?: ScriptVector): string {
-  if (!a.showLegendExport || layer?.isListed === false) return `${name}.legend = tm_legend(show = FALSE)`
+function emitLegend(name: 'fill' | 'col', a: MapAnnotations, layer: ScriptLayer): string {
+  if (!a.showLegendExport || !layer.isListed) return `${name}.legend = tm_legend(show = FALSE)`
+  const vector = isRaster(layer) ? null : layer
   // tmap can't draw translucent polygons in a landscape legend.
   const opaque =
-    layer?.family === 'polygon' && layer.sym.fillOpacity < 1 && a.legendExportOrientation === 'landscape' && '1'
-  const column = layer?.recast && layer.binding?.column
+    vector?.family === 'polygon' && vector.sym.fillOpacity < 1 && a.legendExportOrientation === 'landscape' && '1'
+  const column = vector?.recast && vector.binding?.column
   return `${name}.legend = ${call('tm_legend', named({ ...legendArguments(a, column), fill_alpha: opaque }))}`
 }
 
-function rasterComponent({ raster, opacity }: ScriptRaster, a: MapAnnotations): string {
+function rasterComponent(layer: ScriptRaster, a: MapAnnotations): string {
+  const { raster, opacity } = layer
   if (raster.symbology.mode === 'rgb') return `tm_rgb(col_alpha = ${rNum(opacity)})`
   const limits = rasterLimits(raster)
   const cut = limits ? `, limits = ${limits}, outliers.trunc = c(TRUE, TRUE)` : ''
@@ -43,7 +45,7 @@ function rasterComponent({ raster, opacity }: ScriptRaster, a: MapAnnotations): 
     raster.symbology.mode === 'categorical'
       ? `tm_scale_categorical(n.max = Inf, values = ${categoryColors(raster) ?? '"brewer.set3"'})`
       : `tm_scale_continuous(values = ${rasterRampVector(raster)}${cut})`
-  return call('tm_raster', [...named({ 'col.scale': scale, col_alpha: rNum(opacity) }), emitLegend('col', a)])
+  return call('tm_raster', [...named({ 'col.scale': scale, col_alpha: rNum(opacity) }), emitLegend('col', a, layer)])
 }
 
 /** Where a mix lacks their kind, as a database layer's box may, these would draw outlines or centroids of the rest. */
