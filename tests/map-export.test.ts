@@ -126,8 +126,12 @@ describe('scripts', () => {
       // The country fills the narrow pane's width, and so about two thirds of its height.
       expect((patches[0]?.height ?? 0) / height).toSatisfy((share: number) => share > 0.45 && share < 0.75)
 
+      await app.r('p <- tm <- "mine"; plot(1)')
+      const plain = await plot.getAttribute('src')
       await render(`${dialect}.png`)
       await untilSaved(`${dialect}.png`)
+      await expect.poll(() => plot.getAttribute('src')).not.toBe(plain)
+      expect(await app.r('cat(p, tm)')).toBe('mine mine')
       expect((await findColors(app, inDir(`${dialect}.png`), [])).width).toBe(1200)
       await render(`${dialect}.pdf`, 'PDF')
       await untilSaved(`${dialect}.pdf`)

@@ -94,7 +94,8 @@ export function layerComponents(layers: readonly ScriptLayer[], { activeView, an
       // Left without a name, a closed scale's legend reads "fill_ggnewscale_1".
       manualScale('fill', beneath, title || 'fill'),
       (beneath.binding || beneath.fixed.length > 0) && newScale('fill'),
-      call('geom_spatraster', [...args, hidesLegend(layer)]),
+      // plotly draws cell by cell; at ten times as many, the browser hangs.
+      call('geom_spatraster', [...args, activeView && 'maxcell = 50000', hidesLegend(layer)]),
       rasterScale(layer),
       separateFills && newScale('fill'),
     ]

@@ -4,7 +4,7 @@ import { rStr } from '@/core/r/code'
 import type { RasterCategory } from '@/core/r/protocol'
 import type { RasterLayerInfo } from '@/map/model/styles'
 import { rampColors } from '@/styling/colors'
-import { activeBand, rasterCategories } from '@/styling/raster-symbology'
+import { activeBand, hasLevels, rasterCategories } from '@/styling/raster-symbology'
 import { call, rEnds, rNum } from './r-text'
 
 const shownBand = ({ symbology }: RasterLayerInfo) => symbology.bands[0] ?? 1
@@ -30,8 +30,11 @@ function classNames(categories: readonly RasterCategory[]): string[] {
   })
 }
 
-const lacksNames = (categories: readonly RasterCategory[]) =>
-  classNames(categories).some((name, i) => name !== categories[i]?.label)
+/** Such a band comes from a file that lists up to 256 classes, and uses few. */
+export function hasNamelessClasses(info: RasterLayerInfo): boolean {
+  const levels = activeBand(info)?.levels ?? []
+  return classNames(levels).some((name, i) => name !== levels[i]?.label)
+}
 
 /** The categories' colours, named as R names the cells' levels; null when there are none. */
 export function categoryColors(info: RasterLayerInfo): string | null {
@@ -52,13 +55,13 @@ function rasterRgbExpr(path: string, { symbology: { bands, stretch }, stretchRan
   return `terra::stretch(${subset}, smin = ${end(lo)}, smax = ${end(hi)})`
 }
 
-/** A categorical band with a label for each class that it uses, which may be few of 256. */
+/** A categorical band with a label for each class. */
 function labelledClasses(band: string): string {
   const classes = call('within', [
     `setNames(terra::levels(${band})[[1]], c("value", "label"))`,
     'label <- ifelse(label %in% c("", NA) | duplicated(label), value, label)',
   ])
-  return `terra::droplevels(${call('terra::categories', [band, `value = ${classes}`])})`
+  return call('terra::categories', [band, `value = ${classes}`])
 }
 
 /** The bands that are drawn. */
@@ -67,7 +70,7 @@ export function rasterExpr(path: string, info: RasterLayerInfo): string {
   if (mode === 'rgb') return rasterRgbExpr(path, info)
   const band = `${path}[[${shownBand(info)}]]`
   // On a band that has levels, as.factor would drop their labels.
-  if (mode === 'categorical' && shown?.levels?.length) return lacksNames(shown.levels) ? labelledClasses(band) : band
+  if (mode === 'categorical' && hasLevels(shown)) return hasNamelessClasses(info) ? labelledClasses(band) : band
   const numbers = shown?.coded ? `${band} * 1` : band
   return mode === 'categorical' ? `as.factor(${numbers})` : numbers
 }

@@ -11,7 +11,7 @@ import {
   shownText,
   type TextRole,
 } from '../annotations'
-import { call, named, rNum } from './r-text'
+import { call, named, type Omitted, rNum } from './r-text'
 
 function tmapPos(position: Position, inside: boolean, justification: Justification): string {
   const place = (h: string, v: string, more = '') => `tm_pos_${inside ? 'in' : 'out'}(${rStr(h)}, ${rStr(v)}${more})`
@@ -27,8 +27,8 @@ function tmapPos(position: Position, inside: boolean, justification: Justificati
 const positionOf = (a: MapAnnotations, item: PlacedItem) =>
   tmapPos(a[`${item}Position`], a[`${item}PositionIn`], a[`${item}Justification`])
 
-export function legendArguments(a: MapAnnotations, column = '') {
-  const title = a.legendExportTitle.trim() || column
+export function legendArguments(a: MapAnnotations, defaultTitle?: string | Omitted) {
+  const title = a.legendExportTitle.trim() || defaultTitle
   return {
     title: title && rStr(title),
     'title.size': rNum(a.legendExportTitleSize),

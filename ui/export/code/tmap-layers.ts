@@ -13,7 +13,7 @@ import {
   type ScriptVector,
 } from './layers'
 import { boxLiteral, call, named, type Omitted, rNum } from './r-text'
-import { categoryColors, rasterLimits, rasterRampVector } from './rasters'
+import { categoryColors, hasNamelessClasses, rasterBandName, rasterLimits, rasterRampVector } from './rasters'
 import { legendArguments } from './tmap-annotations'
 
 export const shape = (data: string, box: Bbox | null) =>
@@ -26,14 +26,19 @@ const RECAST_COLUMN = '.color'
 const boundData = ({ data, binding, recast }: ScriptVector) =>
   binding && recast ? `transform(${data}, ${RECAST_COLUMN} = ${recast}(${rName(binding.column)}))` : data
 
+/** The legend's title where the script gives the data another name. */
+const ownTitle = (layer: ScriptLayer) =>
+  isRaster(layer)
+    ? hasNamelessClasses(layer.raster) && rasterBandName(layer.raster)
+    : layer.recast && layer.binding?.column
+
 function emitLegend(name: 'fill' | 'col', a: MapAnnotations, layer: ScriptLayer): string {
   if (!a.showLegendExport || !layer.isListed) return `${name}.legend = tm_legend(show = FALSE)`
   const vector = isRaster(layer) ? null : layer
   // tmap can't draw translucent polygons in a landscape legend.
   const opaque =
     vector?.family === 'polygon' && vector.sym.fillOpacity < 1 && a.legendExportOrientation === 'landscape' && '1'
-  const column = vector?.recast && vector.binding?.column
-  return `${name}.legend = ${call('tm_legend', named({ ...legendArguments(a, column), fill_alpha: opaque }))}`
+  return `${name}.legend = ${call('tm_legend', named({ ...legendArguments(a, ownTitle(layer)), fill_alpha: opaque }))}`
 }
 
 function rasterComponent(layer: ScriptRaster, a: MapAnnotations): string {
@@ -41,9 +46,10 @@ function rasterComponent(layer: ScriptRaster, a: MapAnnotations): string {
   if (raster.symbology.mode === 'rgb') return `tm_rgb(col_alpha = ${rNum(opacity)})`
   const limits = rasterLimits(raster)
   const cut = limits ? `, limits = ${limits}, outliers.trunc = c(TRUE, TRUE)` : ''
+  const drop = hasNamelessClasses(raster) ? 'levels.drop = TRUE, ' : ''
   const scale =
     raster.symbology.mode === 'categorical'
-      ? `tm_scale_categorical(n.max = Inf, values = ${categoryColors(raster) ?? '"brewer.set3"'})`
+      ? `tm_scale_categorical(n.max = Inf, ${drop}values = ${categoryColors(raster) ?? '"brewer.set3"'})`
       : `tm_scale_continuous(values = ${rasterRampVector(raster)}${cut})`
   return call('tm_raster', [...named({ 'col.scale': scale, col_alpha: rNum(opacity) }), emitLegend('col', a, layer)])
 }
