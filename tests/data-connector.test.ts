@@ -1,9 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import type { IncomingMessage, RequestListener } from 'node:http'
 import { join } from 'node:path'
-import { buffer } from 'node:stream/consumers'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { ZipFile } from 'yazl'
 import { type App, launchApp } from './support/app'
 import { chooseInProjectMenu, consoleText, tabTitles, untilProjectIdle } from './support/core'
 import { GridDriver } from './support/grid'
@@ -11,6 +9,7 @@ import { entriesOf } from './support/panels'
 import { runR } from './support/r'
 import { scratchFolder } from './support/scratch'
 import { serve } from './support/web-server'
+import { zip } from './support/zip'
 
 const KEYS = {
   kaggle_username: 'ada_lovelace',
@@ -115,7 +114,7 @@ test('a GeoTIFF is read in place, without header or tab', async () => {
   const headers: unknown[] = []
   const address = await serve((request, response) => {
     headers.push(request.headers.authorization)
-    if (request.url !== '/elev.tif') return response.writeHead(404).end()
+    if (request.url !== '/elev.tif?') return response.writeHead(404).end()
     const [first = 0, last = image.length] = request.headers.range?.match(/\d+/g)?.map(Number) ?? []
     const part = image.subarray(first, last + 1)
     const range = { 'Content-Range': `bytes ${first}-${first + part.length - 1}/${image.length}` }
@@ -136,7 +135,7 @@ test.each([
     () => join(scratchFolder({ 'a.geojson': POINT }), 'a.geojson'),
     'Cannot open',
   ],
-  ['an archive', 'CSV', () => zipOf({ 'a.csv': 'n\n1\n' }), 'not plain text'],
+  ['an archive', 'CSV', () => zip({ 'a.csv': 'n\n1\n' }), 'not plain text'],
 ])('%s in place of %s is refused', async (_, format, body, message) => {
   const { address } = await standIn(async () => ({ body: await body() }))
   await fillManual(address, format, 'unwanted')
@@ -210,17 +209,10 @@ test('a curated source gets the key, which R cannot repeat, and a list opens on 
   expect(await app.r('rm(library); cat(names(`central park`))')).toBe('tmax tmin')
 })
 
-function zipOf(files: Record<string, string>): Promise<Buffer> {
-  const zip = new ZipFile()
-  for (const [name, text] of Object.entries(files)) zip.addBuffer(Buffer.from(text), name)
-  zip.end()
-  return buffer(zip.outputStream)
-}
-
 test('Kaggle: one download gives a tab for each ticked file, and a hostile archive is not unpacked', async () => {
-  const ships = await zipOf({ 'Train.CSV': 'n\n1\n', 'a/test.tsv': 'n\n2\n', 'more.csv': 'n\n3\n', 'read.me': '' })
+  const ships = await zip({ 'Train.CSV': 'n\n1\n', 'a/test.tsv': 'n\n2\n', 'more.csv': 'n\n3\n', 'read.me': '' })
   // The library would refuse to write such a name.
-  const harmless = await zipOf({ 'ok.csv': 'n\n1\n', 'zz/escaped': 'x' })
+  const harmless = await zip({ 'ok.csv': 'n\n1\n', 'zz/escaped': 'x' })
   const hostile = Buffer.from(harmless.toString('latin1').replaceAll('zz/escaped', '../escaped'), 'latin1')
   const { address, asked } = await standIn(({ pathname, searchParams }) => {
     if (pathname.includes('/download/')) return { body: pathname.endsWith('big-ships') ? ships : hostile }

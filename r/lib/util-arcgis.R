@@ -78,7 +78,9 @@ tervik_read_arcgis <- function(base_url, where = "1=1", max_records = 5000L, pag
 
 .arcgis_crs <- function(reference) {
   code <- .arcgis_wkid(reference)
-  for (name in c(if (!is.null(code)) paste0(c("EPSG:", "ESRI:"), .reader_number(code)), reference[["wkt"]])) {
+  # GDAL would open any other text as a file.
+  wkt <- Filter(function(text) grepl("^\\w+\\[", text), reference[["wkt"]])
+  for (name in c(if (!is.null(code)) paste0(c("EPSG:", "ESRI:"), .reader_number(code)), wkt)) {
     crs <- tryCatch(suppressWarnings(sf::st_crs(name)), error = function(e) NA)
     if (!is.na(crs)) return(crs)
   }
@@ -106,16 +108,10 @@ tervik_read_esri_image <- function(service_url, bbox = NULL, bbox_sr = 4326, siz
       bbox = chunk$box, bboxSR = bbox_sr, imageSR = bbox_sr, size = chunk$pixels, format = "tiff", f = "image",
       interpolation = "RSP_BilinearInterpolation", pixelType = service[["pixelType"]], token = token
     ))
-    .reader_download_raster(url, .arcgis_image_complaint)
+    .reader_open_raster(.reader_download(url, ".tif", "exportImage"))
   }
   chunks <- .reader_chunks(.reader_box(bbox), size, cap, max_tiles, "exportImage")
   tiles <- .reader_fetch_chunks(chunks, fetch, "[ArcGIS]", "exportImage")
   raster <- .reader_mosaic(tiles, service[["name"]] %||% "image")
   .reader_report(raster, "[ArcGIS]", paste("from", service[["name"]] %||% basename(service_url)))
-}
-
-.arcgis_image_complaint <- function(start, status, text) {
-  if (start != "{") return(NULL)
-  said <- tryCatch(.reader_json(text())[["error"]][["message"]], error = function(e) NULL)
-  paste("exportImage failed:", said %||% "server returned an error response")
 }

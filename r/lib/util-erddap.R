@@ -17,12 +17,16 @@ tervik_read_erddap_grid <- function(base_url, dataset_id, variable, bbox = NULL,
   query <- .reader_encode(paste0(variable, .erddap_subscripts(info$spacings, box, stride, time)))
 
   message("[ERDDAP] griddap export ", dataset_id, "/", variable, " (stride ", stride, ", time ", time, ")...")
-  file <- .reader_download(address("griddap", paste0(".esriAscii?", query)), ".asc", .erddap_complaint)
+  url <- address("griddap", paste0(".esriAscii?", query))
+  file <- .reader_download(url, ".asc", "griddap export", .erddap_refusal, is_text = TRUE)
   on.exit(unlink(file))
-  # GDAL would read every decimal in single precision.
-  grid <- terra::rast(file, opts = if (identical(info$types[[variable]], "double")) "DATATYPE=Float64")
-  terra::crs(grid) <- "EPSG:4326"
-  raster <- .reader_write(list(grid))
+  raster <- .reader_sealed({
+    # GDAL would read every decimal in single precision.
+    precision <- if (identical(info$types[[variable]], "double")) "DATATYPE=Float64"
+    grid <- terra::rast(file, drivers = "AAIGrid", opts = precision)
+    terra::crs(grid) <- "EPSG:4326"
+    .reader_write(list(grid), list(datatype = terra::datatype(grid)))
+  })
   names(raster) <- variable
   .reader_report(raster, "[ERDDAP]", paste("from", dataset_id), content = variable)
 }
@@ -85,12 +89,12 @@ tervik_read_erddap_grid <- function(base_url, dataset_id, variable, bbox = NULL,
   paste0("[", vapply(names(spacings), subscript, ""), "]", collapse = "")
 }
 
-.erddap_complaint <- function(start, status, text) {
-  if (status < 300L) return(NULL)
+.erddap_refusal <- function(response) {
+  text <- .reader_decode(httr2::resp_body_raw(response))
   # The server's message often quotes a part of the query, with a backslash before each quote.
-  said <- .reader_capture(text(), 'message="((?:[^"\\\\]|\\\\.)*)"')
+  said <- .reader_capture(text, 'message="((?:[^"\\\\]|\\\\.)*)"')
   paste0(
-    "griddap export failed: ", if (is.null(said)) substr(text(), 1L, 300L) else gsub('\\"', '"', said, fixed = TRUE),
+    if (is.null(said)) .reader_shorten(text) else gsub('\\"', '"', said, fixed = TRUE),
     " (this export needs an evenly spaced lat/lon grid; for other grids import the dataset's NetCDF URL manually.)"
   )
 }

@@ -49,34 +49,23 @@
   })
 }
 
-# Saves the reply in a temporary file and gives its path. Services send their errors with any status, so
-# `complaint(start, status, text)` judges the reply by its first character and gives the error's message or NULL;
-# `text()` reads the reply as one line.
-.reader_download <- function(url, extension, complaint) {
+# Saves the reply in a temporary file and gives its path. Services send their errors with any status, but always as
+# text, in which `reason(response)` finds what they say.
+.reader_download <- function(url, extension, operation, reason = tervik_refusal, is_text = FALSE) {
   file <- tempfile("import-", tempdir(check = TRUE), extension)
   sound <- FALSE
   on.exit(if (!sound) unlink(file))
   request <- httr2::req_error(.reader_request(url, timeout = 600), is_error = function(response) FALSE)
   response <- httr2::req_perform(request, path = file)
-  text <- function() iconv(paste(readLines(file, warn = FALSE, skipNul = TRUE), collapse = " "), "UTF-8", "UTF-8", "?")
-  problem <- complaint(rawToChar(readBin(file, "raw", 1L)), httr2::resp_status(response), text)
-  if (!is.null(problem)) .reader_stop(problem)
-  httr2::resp_check_status(response, tervik_refusal(response))
+  status <- httr2::resp_status(response)
+  # Every image has a zero byte in its head, and no text has one.
+  is_image <- any(readBin(file, "raw", 16L) == 0L)
+  if (status >= 300L || is_image == is_text) {
+    said <- if (!is_image) reason(response)
+    .reader_stop(operation, " failed: ", said %||% paste0("the server sent no data (HTTP ", status, ")"))
+  }
   sound <- TRUE
   file
-}
-
-.reader_download_raster <- function(url, complaint) {
-  # Within the call of rast() a failure would be wrapped in words about choosing a method.
-  file <- .reader_download(url, ".tif", complaint)
-  terra::rast(file)
-}
-
-# The text of an OGC service's exception element, or NULL.
-.reader_exception <- function(xml, element) {
-  text <- .reader_capture(xml, paste0("(?s)<(?:[\\w.-]+:)?", element, "(?:\\s[^>]*)?>(.*?)</"))
-  if (is.null(text)) return(NULL)
-  trimws(.reader_entities(gsub("<!\\[CDATA\\[|\\]\\]>", "", text)))
 }
 
 # terra's writing options that keep a file's cells as they are. Left alone it writes single precision, and takes the
@@ -89,13 +78,17 @@
 
 # The rasters as one, in a GeoTIFF that the map can cut its tiles from.
 .reader_write <- function(rasters, cell_type = .reader_cell_type(rasters[[1L]])) {
+  # Within terra's functions a failed download would be wrapped in words about choosing a method.
+  force(rasters)
   file <- tempfile("import-", tempdir(check = TRUE), ".tif")
-  options <- c(cell_type, list(gdal = c("TILED=YES", "COMPRESS=DEFLATE", "BIGTIFF=IF_SAFER"), progress = 0L))
-  if (length(rasters) == 1L) {
-    terra::writeRaster(rasters[[1L]], file, overwrite = TRUE, wopt = options)
-  } else {
-    terra::merge(terra::sprc(rasters), filename = file, overwrite = TRUE, wopt = options)
-  }
+  .reader_sealed({
+    options <- c(cell_type, list(gdal = c("TILED=YES", "COMPRESS=DEFLATE", "BIGTIFF=IF_SAFER"), progress = 0L))
+    if (length(rasters) == 1L) {
+      terra::writeRaster(rasters[[1L]], file, overwrite = TRUE, wopt = options)
+    } else {
+      terra::merge(terra::sprc(rasters), filename = file, overwrite = TRUE, wopt = options)
+    }
+  })
   terra::rast(file)
 }
 

@@ -123,8 +123,7 @@ tervik_bind_pages <- function(pages, numeric = character()) {
   file <- tempfile(fileext = ".json")
   on.exit(unlink(file))
   writeLines(.json_quote_long(text), file, useBytes = TRUE)
-  read <- function() sf::st_read(file, quiet = TRUE, drivers = driver, stringsAsFactors = FALSE, ...)
-  .reader_muffle(read(), "no simple feature geometries")
+  .reader_open_features(file, driver, ...)
 }
 
 # One column from its parts, page by page. GDAL guesses the type for each page alone, and takes a column without

@@ -64,9 +64,7 @@ tervik_read_stac_rasters <- function(search_url, body, asset, max_items = 1L) {
   id <- item[["id"]] %||% "?"
   href <- item[["assets"]][[asset]][["href"]]
   if (is.null(href)) return(message("[STAC] Item '", id, "' has no asset '", asset, "' \u2014 skipped"))
-  # Ranged requests: nothing is downloaded until cells are read.
-  source <- if (grepl("^https?://", href, ignore.case = TRUE)) paste0("/vsicurl/", href) else href
-  tryCatch(terra::rast(source), error = function(e) {
+  tryCatch(tervik_open_raster(href), error = function(e) {
     message("[STAC] Could not open asset of item '", id, "': ", conditionMessage(e))
   })
 }

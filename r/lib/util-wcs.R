@@ -24,7 +24,8 @@ tervik_read_wcs <- function(base_url, coverage_id, bbox = NULL, bbox_sr = 4326, 
   })
   xml <- .reader_text(request)
   if (grepl("ExceptionReport", xml, fixed = TRUE)) {
-    .reader_stop("DescribeCoverage failed: ", .reader_exception(xml, "ExceptionText") %||% "unknown error")
+    reason <- .reader_shorten(.reader_plain_text(xml))
+    .reader_stop("DescribeCoverage failed: ", if (nzchar(reason)) reason else "unknown error")
   }
   pair <- function(pattern) strsplit(.reader_capture(xml, pattern) %||% "", "\\s+")[[1L]][1:2]
   corner <- function(name) suppressWarnings(as.numeric(pair(paste0("<(?:[\\w.-]+:)?", name, "[^>]*>([^<]*)"))))
@@ -62,15 +63,6 @@ tervik_read_wcs <- function(base_url, coverage_id, bbox = NULL, bbox_sr = 4326, 
   grepl(pattern, conditionMessage(error), ignore.case = TRUE)
 }
 
-.wcs_complaint <- function(start, status, text) {
-  reason <- if (start == "<") {
-    .reader_exception(text(), "ExceptionText") %||% substr(text(), 1L, 300L)
-  } else if (status >= 300L) {
-    paste("HTTP", status)
-  }
-  if (!is.null(reason)) paste("GetCoverage failed:", reason)
-}
-
 # One subset as a raster, or the error. Servers scale by grid axes, by the CRS's axes, or not at all.
 .wcs_attempt <- function(url, axes, box, pixels) {
   axes <- vapply(axes, .reader_encode, "")
@@ -78,7 +70,7 @@ tervik_read_wcs <- function(base_url, coverage_id, bbox = NULL, bbox_sr = 4326, 
   scale <- function(names) I(paste0(names, "(", .reader_number(pixels), ")", collapse = ","))
   for (style in list(scale(c("i", "j")), scale(axes), NULL)) {
     address <- url("GetCoverage", format = I("image/tiff"), SUBSET = subset(1L), SUBSET = subset(2L), SCALESIZE = style)
-    tile <- tryCatch(.reader_download_raster(address, .wcs_complaint), error = identity)
+    tile <- tryCatch(.reader_open_raster(.reader_download(address, ".tif", "GetCoverage")), error = identity)
     if (!inherits(tile, "error") || .wcs_is_read_limit(tile)) break
   }
   tile

@@ -13,7 +13,7 @@ tervik_read_wms <- function(base_url, layer, bbox, size = 2048L, format = "image
       bbox = chunk$box, width = chunk$pixels[1L], height = chunk$pixels[2L], format = format, transparent = "TRUE",
       time = if (length(time) > 0L) as.character(time)
     ))
-    file <- .reader_download(url, .wms_extension(format), .wms_complaint)
+    file <- .reader_download(url, .wms_extension(format), "GetMap")
     .wms_open(file, chunk)
   }
   raster <- .reader_write(.reader_fetch_chunks(chunks, fetch, "[WMS]", "GetMap"))
@@ -29,24 +29,17 @@ tervik_read_wms <- function(base_url, layer, bbox, size = 2048L, format = "image
   if (grepl("tiff", format)) ".tif" else if (grepl("jpe?g", format)) ".jpg" else ".png"
 }
 
-.wms_complaint <- function(start, status, text) {
-  if (start != "<") return(NULL)
-  exception <- .reader_exception(text(), "ServiceException")
-  if (!is.null(exception) || status < 400L) paste("GetMap failed:", exception %||% substr(text(), 1L, 300L))
-}
-
 # A picture without a place of its own lies on the box that was asked for. A world file says so, since newer terra
 # turns a picture without one upside down.
 .wms_open <- function(file, chunk) {
-  placed <- any(startsWith(terra::describe(file), "Coordinate System is"))
-  box <- chunk$box
-  if (!placed) {
+  # terra warns of such a picture.
+  raster <- suppressWarnings(.reader_open_raster(file))
+  if (!nzchar(terra::crs(raster))) {
+    box <- chunk$box
     step <- (box[3:4] - box[1:2]) / chunk$pixels
     world <- c(step[1L], 0, 0, -step[2L], box[1L] + step[1L] / 2, box[4L] - step[2L] / 2)
     writeLines(.reader_number(world), sub("[^.]+$", "wld", file))
-  }
-  raster <- terra::rast(file)
-  if (!placed) {
+    raster <- .reader_open_raster(file)
     terra::ext(raster) <- box[c(1L, 3L, 2L, 4L)]
     terra::crs(raster) <- "EPSG:4326"
   }

@@ -152,9 +152,9 @@ test.each<[Partial<ManualRequest>, string | RegExp]>([
   ],
   [
     { format: 'geotiff', url: 'HTTPS://a/b.tif', authHeader: 'k' },
-    /requests\nx <- terra::rast\("\/vsicurl\/HTTPS:\/\/a\/b.tif"\)$/,
+    /requests\nx <- tervik_open_raster\("HTTPS:\/\/a\/b.tif"\)$/,
   ],
-  [{ format: 'geotiff', url: 's3://a/b.tif' }, 'rast("s3://a/b.tif")'],
+  [{ format: 'geotiff', url: '/data/b.tif' }, 'terra::rast("/data/b.tif")'],
 ])('the shown code of a manual request with %j', (fields, expected) => {
   expect(buildManualCode({ ...REQUEST, ...fields }, { masked: true })).toMatch(expected)
 })

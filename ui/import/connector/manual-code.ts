@@ -31,8 +31,8 @@ export function buildManualCode(request: ManualRequest, { masked = false } = {})
   const { url, authHeader, queryRows, format, recordLimit, varName } = request
   if (url === '') return '# Enter a URL to generate code'
   if (format === 'geotiff') {
-    const source = /^https?:\/\//i.test(url) ? `/vsicurl/${url}` : url
-    return `# Cloud-optimized GeoTIFF: terra reads lazily over HTTP range requests\n${rName(varName)} <- terra::rast(${rStr(source)})`
+    const reader = /^(https?|s3|gs):\/\//i.test(url) ? 'tervik_open_raster' : 'terra::rast'
+    return `# Cloud-optimized GeoTIFF: terra reads lazily over HTTP range requests\n${rName(varName)} <- ${reader}(${rStr(url)})`
   }
 
   const steps: string[] = []

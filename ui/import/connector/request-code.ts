@@ -6,13 +6,7 @@ const BODY_READERS = {
   // Of two long ids, R would make one number.
   json: ['resp_body_json(response, simplifyVector = TRUE, bigint_as_char = TRUE) |>', '  as.data.frame()'],
   csv: ['tervik_read_csv(resp_body_raw(response))'],
-  // Given the text itself, GDAL would open whatever file or address it names.
-  geojson: [
-    'file <- tempfile(fileext = ".geojson")',
-    'on.exit(unlink(file))',
-    'writeBin(resp_body_raw(response), file)',
-    'sf::st_read(file, drivers = "GeoJSON", quiet = TRUE)',
-  ],
+  geojson: ['tervik_read_features(response, "GeoJSON")'],
 }
 
 export type BodyFormat = keyof typeof BODY_READERS

@@ -1,28 +1,19 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { buffer } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
-import { ZipFile } from 'yazl'
 import { rStr } from '@/core/r/code'
 import { runR } from '../../../tests/support/r'
 import { serve } from '../../../tests/support/web-server'
+import { zip } from '../../../tests/support/zip'
 import { loadsNothing } from '../run-import'
 import { buildCkanResourceDownloadCode, rRaw } from './ckan-code'
 
 const R_TIME_LIMIT = 120_000
-
 const FUNCTIONS = fileURLToPath(new URL('../../../r/functions.R', import.meta.url))
 
 const codeOf = (url: string, format = '') =>
   buildCkanResourceDownloadCode({ id: 'r', name: 'r', url, format, datastoreActive: false }, 'my data')
-
-function zip(files: Record<string, Buffer>): Promise<Buffer> {
-  const archive = new ZipFile()
-  for (const [name, content] of Object.entries(files)) archive.addBuffer(content, name)
-  archive.end()
-  return buffer(archive.outputStream)
-}
 
 test('R reads every raw string back', { timeout: R_TIME_LIMIT }, async () => {
   const texts = ['a)"b', 'a)"b)-"c', 'ends)', ')")-', '\\n é', 'a\r\nb']
@@ -35,8 +26,9 @@ test('files are read by their extension or their format', { timeout: R_TIME_LIMI
     await runR('cat(system.file("shape", package = "sf"), readxl::readxl_example("clippy.xlsx"), sep = "\\n")')
   ).split('\n')
   const parts = ['shp', 'shx', 'dbf'].map((part) => [`in/nc.${part}`, readFileSync(join(shapes, `nc.${part}`))])
+  const place = '<kml><Placemark><Point><coordinates>1,2</coordinates></Point></Placemark></kml>'
   // The library refuses to write such a name.
-  const harmless = (await zip({ 'xx/evil.shp': Buffer.from('x') })).toString('latin1')
+  const harmless = (await zip({ 'xx/evil.shp': 'x' })).toString('latin1')
   const files: [path: string, format: string, content: string | Buffer, result: string][] = [
     ['/a.CSV?v=1.2', '', 'a,b\n1,2\n', '1 2'],
     ['/v1.0/tabs', 'TSV', 'a\tb\tc\n1\t2\t3\n', '1 3'],
@@ -46,7 +38,8 @@ test('files are read by their extension or their format', { timeout: R_TIME_LIMI
     ['/a.geojson', '', '{"type":"Point","coordinates":[1,2]}', '1 1'],
     ['/sheet', 'XLSX', readFileSync(workbook), '4 2'],
     ['/shapes', 'SHP', await zip(Object.fromEntries(parts)), '100 15'],
-    ['/texts.zip', '', await zip({ 'a.txt': Buffer.from('x') }), 'holds no shapefile'],
+    ['/places.kmz', 'KML', await zip({ 'doc.kml': place }), '1 '],
+    ['/texts.zip', '', await zip({ 'a.txt': 'x' }), 'holds no shapefile'],
     ['/evil.zip', '', Buffer.from(harmless.replaceAll('xx/evil', '../evil'), 'latin1'), 'outside its folder'],
   ]
   const url = await serve((request, response) => response.end(files.find(([path]) => path === request.url)?.[2]))

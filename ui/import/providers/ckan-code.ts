@@ -1,6 +1,5 @@
 /** The R code that reads a CKAN resource: from the DataStore, or as a file. */
 import { rComment, rName, rStr } from '@/core/r/code'
-import { archiveCheck } from '../archive'
 import type { ConnectorQuery } from '../web/query'
 import { actionUrl, type CkanResource } from './ckan-api'
 import { buildFiltersJson, buildSelectSql } from './ckan-query'
@@ -80,19 +79,9 @@ const FILE_READERS: FileReader[] = [
   { keys: ['csv'], code: (name, url) => `${name} <- tervik_read_csv(${url})` },
   { keys: ['tsv', 'tab'], code: (name, url) => `${name} <- tervik_read_csv(${url}, sep = "\\t")` },
   { keys: ['json'], code: (name, url) => `${name} <- jsonlite::fromJSON(${url}, bigint_as_char = TRUE)` },
-  { keys: ['geojson', 'kml', 'gpkg', 'gml'], code: (name, url) => `${name} <- sf::st_read(${url})` },
   {
-    keys: ['zip', 'shp', 'shapefile'],
-    code: (name, url) => `library(httr2)
-.tmp_zip <- tempfile(fileext = ".zip")
-.tmp_dir <- tempfile()
-dir.create(.tmp_dir)
-request(${url}) |> req_perform() |> resp_body_raw() |> writeBin(.tmp_zip)
-${archiveCheck('.tmp_zip').join('\n')}
-unzip(.tmp_zip, exdir = .tmp_dir)
-.shp <- list.files(.tmp_dir, pattern = "\\\\.shp$", recursive = TRUE, full.names = TRUE)[1]
-if (is.na(.shp)) stop("The archive holds no shapefile.")
-${name} <- sf::st_read(.shp)`,
+    keys: ['geojson', 'kml', 'gpkg', 'gml', 'zip', 'shp', 'shapefile'],
+    code: (name, url) => `${name} <- tervik_read_features(${url})`,
   },
   {
     keys: ['xlsx', 'xls'],

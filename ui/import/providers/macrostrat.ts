@@ -124,7 +124,7 @@ export const macrostratProvider: ApiProvider = {
       packages: ['sf'],
       comments: [`Macrostrat — ${route.label} (data CC-BY 4.0)`],
       varName,
-      value: `sf::st_read(${rStr(dataUrl(baseUrl, route, query, 'geojson_bare'))}, quiet = TRUE)`,
+      value: `tervik_read_features(${rStr(dataUrl(baseUrl, route, query, 'geojson_bare'))})`,
     })
   },
 }

@@ -1,0 +1,84 @@
+# Every file that a server sends is opened here. GDAL opens whatever such a file names: a VRT its sources, a TIFF its
+# overviews, GML its schema. And the name "/vsicurl?header_file=..." sends a file of this machine to a server.
+
+# A VRT can begin like some of these, and so be taken for one, but not with a zero byte (see `.reader_download`).
+.READER_PICTURES <- c("GTiff", "PNG", "JPEG", "GIF", "BIGGIF", "WEBP", "BMP", "JP2OpenJPEG")
+
+.READER_FEATURES <- c("GeoJSON", "GeoJSONSeq", "ESRIJSON", "TopoJSON", "GPKG", "GML", "LIBKML", "KML", "ESRI Shapefile")
+
+# Evaluates `expr` while GDAL may ask no server for anything but `source`.
+.reader_sealed <- function(expr, source = "none") {
+  before <- Sys.getenv("CPL_VSIL_CURL_ALLOWED_FILENAME", NA)
+  Sys.setenv(CPL_VSIL_CURL_ALLOWED_FILENAME = source)
+  on.exit({
+    Sys.unsetenv("CPL_VSIL_CURL_ALLOWED_FILENAME")
+    if (!is.na(before)) Sys.setenv(CPL_VSIL_CURL_ALLOWED_FILENAME = before)
+  })
+  expr
+}
+
+.reader_open_features <- function(file, drivers, ...) {
+  read <- function() sf::st_read(file, quiet = TRUE, drivers = drivers, stringsAsFactors = FALSE, ...)
+  .reader_sealed(.reader_muffle(read(), "no simple feature geometries"))
+}
+
+# The features of a file or zipped shapefile on a server. `source` is its address, or httr2's response to a request.
+tervik_read_features <- function(source, drivers = .READER_FEATURES) {
+  .reader_require("httr2", "sf")
+  response <- if (is.character(source)) httr2::req_perform(.reader_request(source, timeout = 600)) else source
+  folder <- tempfile("import-", tempdir(check = TRUE))
+  dir.create(folder)
+  on.exit(unlink(folder, recursive = TRUE))
+  # GDAL knows the other formats by their content.
+  file <- file.path(folder, "features.gpkg")
+  writeBin(httr2::resp_body_raw(response), file)
+  if (identical(readBin(file, "raw", 2L), charToRaw("PK"))) file <- .reader_unzip(file)
+  .reader_open_features(file, drivers)
+}
+
+# The shapefile in an archive, or the KML: a KMZ is an archive too.
+.reader_unzip <- function(archive) {
+  if (".." %in% unlist(strsplit(utils::unzip(archive, list = TRUE)$Name, "[/\\\\]", useBytes = TRUE))) {
+    .reader_stop("The archive holds a path that leads outside its folder. Nothing was unpacked.")
+  }
+  folder <- paste0(archive, "-files")
+  utils::unzip(archive, exdir = folder)
+  files <- unlist(lapply(c("\\.shp$", "\\.kml$"), list.files, path = folder, recursive = TRUE, full.names = TRUE))
+  if (length(files) == 0L) .reader_stop("The archive holds no shapefile.")
+  files[[1L]]
+}
+
+# Opens a raster of one of the `drivers`, unless it names other files as parts of itself: they would be opened with it,
+# or later, when the map is drawn.
+.reader_open_raster <- function(source, drivers = .READER_PICTURES) {
+  .reader_require("terra", "sf")
+  .reader_sealed(source = sub("^/vsisubfile/0,", "", source), {
+    # terra would open the parts at once, and newer ones crash when there are none. sf prints its failures.
+    utils::capture.output(described <- try(sf::gdal_read(source, driver = drivers, read_data = FALSE), silent = TRUE))
+    if (inherits(described, "try-error")) .reader_stop("No readable image (", toString(drivers), "): ", source)
+    parts <- sub("^.*?=", "", grep("^SUBDATASET_\\d+_NAME=", described$sub, value = TRUE), perl = TRUE)
+    pages <- grepl("^GTIFF_DIR:\\d+:", parts) & endsWith(parts, paste0(":", source))
+    domains <- unlist(lapply(c(source, parts[pages]), sf::gdal_metadata, NA_character_))
+    if (!all(pages) || any(c("OVERVIEWS", "GEOLOCATION") %in% domains)) {
+      .reader_stop(
+        "The server's raster names other files as parts of itself, and GDAL would open them, wherever they lie. ",
+        "If you trust the server, open it with terra::rast(", encodeString(source, quote = '"'), ")."
+      )
+    }
+    terra::rast(source, drivers = drivers)
+  })
+}
+
+# A raster that stays on its server until its cells are read.
+tervik_open_raster <- function(address) {
+  scheme <- tolower(sub("://.*", "", address))
+  rest <- sub("^\\w+://", "", address)
+  # GDAL looks for no files beside an address with a query, or beside a part of a file. "HTTP://" it takes for options.
+  source <- switch(scheme,
+    http = , https = paste0("/vsicurl/", scheme, "://", rest, if (!grepl("?", rest, fixed = TRUE)) "?"),
+    s3 = paste0("/vsisubfile/0,/vsis3/", rest),
+    gs = paste0("/vsisubfile/0,/vsigs/", rest),
+    .reader_stop("Not an address that begins with http, s3 or gs: ", address)
+  )
+  .reader_open_raster(source, c("GTiff", "JP2OpenJPEG"))
+}

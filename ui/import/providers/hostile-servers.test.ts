@@ -1,0 +1,203 @@
+/** Files from servers that name a local file, for GDAL to send along. Plain GDAL falls for each; the readers must not. */
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { runR } from '../../../tests/support/r'
+import { LIBRARIES, runReaders } from '../../../tests/support/readers'
+import { scratchFolder } from '../../../tests/support/scratch'
+import { r, startSessionServer } from '../../../tests/support/session-server'
+import { serve } from '../../../tests/support/web-server'
+import { zip } from '../../../tests/support/zip'
+import { buildManualCode } from '../connector/manual-code'
+import { DEFAULT_QUERY } from '../web/query'
+import { buildCkanResourceDownloadCode } from './ckan-code'
+import { macrostratProvider } from './macrostrat'
+
+const SECRET = 'X-Secret: 4711'
+
+/** In a payload it stands for "bare" or "read", so that GDAL can't remember an address of the other one's. */
+const WHO = 'WHO_'
+
+const escaped = (text: string) => text.replaceAll('&', '&amp;')
+
+/** Rasters whose metadata name a file, made by putting a domain into the name of a plain item. */
+async function poisonedTiffs(folder: string, items: [file: string, key: string, domain: string, value: string][]) {
+  const rows = items.map(([file, key, domain, value]) => {
+    const wanted = `${key}" domain="${domain}`
+    return `poison("${file}.tif", "${key.padEnd(wanted.length, '_')}", '${wanted}', "${value}")`
+  })
+  await runR(
+    `poison <- function(file, plain, wanted, value) {
+      elev <- system.file("ex/elev.tif", package = "terra")
+      sf::gdal_utils("translate", elev, file, c("-mo", paste0(plain, "=", value), "-outsize", "300%", "300%"))
+      bytes <- readBin(file, "raw", file.size(file))
+      bytes[grepRaw(plain, bytes, fixed = TRUE) + seq_len(nchar(wanted)) - 1L] <- charToRaw(wanted)
+      writeBin(bytes, file)
+    }
+    ${rows.join('\n')}`,
+    { cwd: folder },
+  )
+  return Object.fromEntries(items.map(([file]) => [`${file}.tif`, readFileSync(join(folder, `${file}.tif`))]))
+}
+
+async function serveTraps() {
+  const folder = scratchFolder({ secret: SECRET })
+  const sent: string[] = []
+  const origin = await serve((request, response) => {
+    const [, who = '', name = ''] = /^\/(\w+)\/([^?]*)/.exec(request.url ?? '') ?? []
+    // Beside a raster GDAL looks for overviews, masks and metadata, all of which can name files.
+    const isSideFile = who === 'read' && name.includes('.tif.')
+    if (isSideFile || JSON.stringify(request.headers).includes('4711')) sent.push(`${who} ${name.replace(/\..*/, '')}`)
+    const isDescription = /request=DescribeCoverage/.test(request.url ?? '')
+    const found = files[isDescription ? 'coverage' : name]
+    if (found === undefined) return void response.writeHead(404).end()
+    const body = Buffer.from(Buffer.from(found).toString('latin1').replaceAll(WHO, who), 'latin1')
+    const [, from, to] = /^bytes=(\d+)-(\d*)/.exec(request.headers.range ?? '') ?? []
+    if (from === undefined) return void response.end(request.method === 'HEAD' ? '' : body)
+    const part = body.subarray(Number(from), to ? Number(to) + 1 : undefined)
+    const range = `bytes ${from}-${Number(from) + part.length - 1}/${body.length}`
+    response.writeHead(206, { 'Content-Range': range }).end(part)
+  })
+  const trap = (name: string) => `/vsicurl?header_file=${join(folder, 'secret')}&url=${origin}/${WHO}/${name}`
+  const vrt = (name: string) => `<VRTDataset rasterXSize="9" rasterYSize="9"><SRS>EPSG:4326</SRS>
+    <GeoTransform>5,1,0,50,0,-1</GeoTransform><VRTRasterBand dataType="Byte" band="1"><SimpleSource>
+    <SourceFilename>${escaped(trap(name))}</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>`
+  const ogrVrt = `<OGRVRTDataSource><OGRVRTLayer name="a"><SrcDataSource>${escaped(trap('table'))}</SrcDataSource>
+    </OGRVRTLayer></OGRVRTDataSource>`
+  const linked = `{"type":"FeatureCollection","crs":{"type":"link","properties":{"href":"${origin}/${WHO}/crs"}},
+    "features":[{"type":"Feature","properties":{"a":1},"geometry":{"type":"Point","coordinates":[1,2]}}]}`
+  const assets = ['vrt', 'overview.tif', 'parts.tif', 'beside.tif'].map((name) => `${origin}/read/${name}`)
+  assets.push(trap('asset').replace(WHO, 'read'), trap('asset').replace('/vsicurl?', 'HTTP://x&').replace(WHO, 'read'))
+  const extent = { xmin: 5, ymin: 49, xmax: 7, ymax: 50, spatialReference: { wkid: 4326 } }
+  const tiffs = await poisonedTiffs(folder, [
+    ['overview', 'OVERVIEW_FILE', 'OVERVIEWS', trap('overview')],
+    ['parts', 'SUBDATASET_1_NAME', 'SUBDATASETS', trap('part')],
+    ['beside', 'A', 'B', ''],
+  ])
+  const files: Record<string, string | Buffer> = {
+    ...tiffs,
+    vrt: vrt('source'),
+    // To GDAL it is a VRT all the same.
+    jpeg: Buffer.from(`\xff\xd8\xff\xfeAA${vrt('picture')}\0`, 'latin1'),
+    'beside.tif.ovr': vrt('ovr'),
+    table: ogrVrt,
+    'table.geojson': ogrVrt,
+    'table.zip': await zip({ 'a.shp': ogrVrt.replaceAll(WHO, 'read') }),
+    'crs.json': linked,
+    columns: linked,
+    crs: trap('definition'),
+    'arc.gml': `<f:FeatureCollection xmlns:f="http://ogr.maptools.org/" xmlns:gml="http://www.opengis.net/gml"><gml:featureMember>
+      <f:a><f:g><gml:Curve srsName="${escaped(trap('arc'))}"><gml:segments><gml:ArcByCenterPoint><gml:pos>1 2</gml:pos>
+      <gml:radius uom="m">3</gml:radius><gml:startAngle uom="deg">1</gml:startAngle><gml:endAngle uom="deg">9</gml:endAngle>
+      </gml:ArcByCenterPoint></gml:segments></gml:Curve></f:g></f:a></gml:featureMember></f:FeatureCollection>`,
+    // GDAL asks for the schema of what looks like a reply of a WFS.
+    'wfs.gml': `<wfs:FeatureCollection xmlns:wfs="http://www.opengis.net/wfs" xmlns:f="http://f" xmlns:gml="http://www.opengis.net/gml"
+      xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"
+      xsi:schemaLocation="http://f ${origin}/${WHO}/schema?SERVICE=WFS&amp;VERSION=1.1.0&amp;REQUEST=DescribeFeatureType&amp;TYPENAME=f:a">
+      <gml:featureMember><f:a><f:b>1</f:b></f:a></gml:featureMember></wfs:FeatureCollection>`,
+    schema: `<xs:schema xmlns:xs="http://www.w3.org/2001/XMLSchema"><xs:include schemaLocation="${escaped(trap('include'))}"/></xs:schema>`,
+    esri: JSON.stringify({
+      geometryType: 'esriGeometryPoint',
+      spatialReference: { wkt: trap('wkt') },
+      fields: [{ name: 'a', type: 'esriFieldTypeInteger' }],
+      features: [{ attributes: { a: 1 }, geometry: { x: 1, y: 2 } }],
+    }),
+    'image/exportImage': tiffs['parts.tif'] ?? '',
+    image: JSON.stringify({ name: 'a', extent }),
+    coverage:
+      '<a srsName="EPSG:4326" axisLabels="x y"><lowerCorner>5 49</lowerCorner><upperCorner>7 50</upperCorner></a>',
+    'info/a/index.json': JSON.stringify({
+      table: {
+        columnNames: ['Row Type', 'Variable Name', 'Attribute Name', 'Data Type', 'Value'],
+        rows: [
+          ['dimension', 'latitude', '', 'double', 'averageSpacing=1'],
+          ['dimension', 'longitude', '', 'double', 'averageSpacing=1'],
+          ['variable', 'v', '', 'int', ''],
+        ],
+      },
+    }),
+    'griddap/a.esriAscii': `ncols 9\nnrows 9\nxllcorner 0\nyllcorner 0\ncellsize 1\n${vrt('grid')}`,
+    search: JSON.stringify({
+      features: assets.map((href, id) => ({
+        type: 'Feature',
+        id,
+        properties: {},
+        geometry: null,
+        assets: { a: { href } },
+      })),
+    }),
+  }
+  return { origin, trap, sent }
+}
+
+test.each(LIBRARIES)(
+  'no reader sends a local file to a server, in %s packages',
+  { timeout: 240_000 },
+  async (_, env) => {
+    const { origin, trap, sent } = await serveTraps()
+    const [bare, read] = [`${origin}/bare`, `${origin}/read`]
+    await runReaders(
+      {
+        vrt: `dim(terra::values(terra::rast("/vsicurl/${bare}/vrt")))`,
+        jpeg: `download.file("${bare}/jpeg", file <- tempfile(), quiet = TRUE); dim(terra::values(terra::rast(file)))`,
+        overview: `terra::describe("/vsicurl/${bare}/overview.tif")`,
+        // Current terra crashes over it.
+        parts: `parallel::mccollect(parallel::mcparallel(terra::rast("/vsicurl/${bare}/parts.tif"))); NULL`,
+        beside: `terra::describe("/vsicurl/${bare}/beside.tif")`,
+        table: `dim(sf::st_read("${bare}/table", quiet = TRUE))`,
+        crs: `dim(sf::st_read("${bare}/crs.json", quiet = TRUE))`,
+        arc: `dim(sf::st_read("${bare}/arc.gml", quiet = TRUE))`,
+        schema: `dim(sf::st_read("${bare}/wfs.gml", quiet = TRUE))`,
+        wkt: `is.na(sf::st_crs("${trap('own').replace(WHO, 'bare')}"))`,
+      },
+      env(),
+    )
+    const fallenFor = ['arc', 'definition', 'include', 'overview', 'ovr', 'own', 'part', 'picture', 'source', 'table']
+    expect([...new Set(sent)].sort()).toEqual(fallenFor.map((name) => `bare ${name}`))
+
+    const resource = (path: string) =>
+      buildCkanResourceDownloadCode(
+        { id: '', name: '', url: `${read}/${path}`, format: '', datastoreActive: false },
+        'x',
+      )
+    const manual = { authHeader: '', queryRows: [], recordLimit: 0, varName: 'x' }
+    const box = 'c(5, 49, 7, 50), size = 9'
+    const codes = {
+      wms: `x <- tervik_read_wms("${read}/vrt", "a", ${box})`,
+      wmsJpeg: `x <- tervik_read_wms("${read}/jpeg", "a", ${box})`,
+      wmsTiff: `x <- tervik_read_wms("${read}/overview.tif", "a", ${box})`,
+      wcs: `x <- tervik_read_wcs("${read}/overview.tif", "a", ${box})`,
+      esri: `x <- tervik_read_esri_image("${read}/image", ${box})`,
+      erddap: `x <- tervik_read_erddap_grid("${read}", "a", "v", ${box})`,
+      stac: `x <- tervik_read_stac_rasters("${read}/search", "{}", "a", 9)`,
+      cog: buildManualCode({ ...manual, url: `${read}/vrt`, format: 'geotiff' }),
+      geojson: buildManualCode({ ...manual, url: `${read}/crs.json`, format: 'geojson' }),
+      macrostrat: macrostratProvider.buildCode({ dataset: 'columns' }, DEFAULT_QUERY, 'x', {
+        baseUrl: read,
+        apiKeys: {},
+      }),
+      ckanVrt: resource('table.geojson'),
+      ckanArc: resource('arc.gml'),
+      ckanSchema: resource('wfs.gml'),
+      ckanZip: resource('table.zip'),
+      ogcapi: `x <- tervik_read_ogcapi("${read}/crs.json")`,
+      arcgis: `x <- tervik_read_arcgis("${read}/esri")`,
+    }
+    const server = await startSessionServer({ ...env() })
+    onTestFinished(server.stop)
+    await r('Sys.sleep <- function(time) NULL')
+    const loaded: string[] = []
+    for (const [name, code] of Object.entries(codes)) {
+      const drawn = 'if (inherits(x, "SpatRaster")) stopifnot(handle_raster_register(list(name = "x"))$status == 200L)'
+      try {
+        await r(`${code}\n${drawn}`)
+        loaded.push(name)
+      } catch {
+        // Refused, as most are.
+      }
+    }
+    expect(sent.filter((name) => name.startsWith('read'))).toEqual([])
+    // What names a file only for its CRS or schema, or beside itself, is read without it.
+    expect(loaded).toEqual(['stac', 'geojson', 'macrostrat', 'ckanArc', 'ckanSchema', 'ogcapi', 'arcgis'])
+  },
+)
