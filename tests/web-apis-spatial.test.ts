@@ -36,12 +36,15 @@ async function browse(provider: string, url: string, levels: Record<string, stri
   for (const [level, option] of Object.entries(levels)) await web.pick(level, option)
 }
 
+/** As people find the address of a service on its web page. */
+const pasted = (url: string, service: string) => `${url}?SERVICE=${service}&Version=1.0.0&REQUEST=GetCapabilities`
+
 const field = (label: string) => web.dialog().getByLabel(label, { exact: true })
 const estimate = () => web.dialog().getByRole('region', { name: 'Image export' }).getByRole('status').innerText()
 
 async function openCounties(service: MapService, name: string, isListed = false) {
   await web.open('WFS')
-  await (isListed ? web.pick('Server', name) : web.addServer(service.url, name))
+  await (isListed ? web.pick('Server', name) : web.addServer(pasted(service.url, 'WFS'), name))
   await web.pick('Feature type', 'Counties')
   await web.previewRows()
 }
@@ -229,7 +232,7 @@ test('WMS: a layer inherits its box, and its time and the best format reach the 
 
 test('WCS: a coverage above the size limit comes in eight tiles, cell for cell', async () => {
   const server = await serveElevation()
-  await browse('OGC WCS', server.url, { Coverage: 'elev' })
+  await browse('OGC WCS', pasted(server.url, 'WCS'), { Coverage: 'elev' })
   expect(await estimate()).toMatch(/^No extent available/)
   expect(await web.button('Current map view').isDisabled()).toBe(true)
   await field('Custom px').fill('2049')
@@ -279,7 +282,7 @@ test.each([
   const { url } = await serveCounties({ color })
   await map.open()
   await map.jumpTo([-78 + turn, 35.3], 6)
-  await browse('OGC WMS', url, { Layer: 'Counties' })
+  await browse('OGC WMS', pasted(url, 'WMS'), { Layer: 'Counties' })
   await field('Custom px').fill(size)
   expect(await estimate()).toContain(requests)
   await web.load('picture')

@@ -44,6 +44,10 @@ export function withParams(base: string, params: Params): string {
   return query ? `${base}${base.includes('?') ? '&' : '?'}${query}` : base
 }
 
+/** The address of an OGC service, also where a whole request was pasted: the service would obey that one, not ours. */
+export const ogcAddress = (url: string): string =>
+  url.replace(/(?<=[?&])(service|request|version)=[^&]*&?/gi, '').replace(/[?&]$/, '')
+
 export const hostOf = (baseUrl: string): string => baseUrl.replace(/^https?:\/\//i, '').replace(/\/.*/s, '')
 
 /** Reads each address once for the life of the window. A failure is not kept. */

@@ -4,7 +4,7 @@ import type { Bbox } from '@/core/r/protocol'
 import type { ApiProvider } from '../web/contract'
 import { BUILTIN_SERVERS } from './addresses'
 import { boxArgument, exportMetadata, ONE_REQUEST, SIZE_REMARK, withoutQuery } from './exports'
-import { fetchText, remembered, withParams } from './http'
+import { fetchText, ogcAddress, remembered, withParams } from './http'
 import { childText, descText, elems, parseCorner, parseXml } from './xml'
 
 type Coverage = { id: string; title: string; extent4326?: Bbox }
@@ -17,7 +17,8 @@ function extentOf(summary: Element): Bbox | undefined {
 }
 
 const fetchCoverages = remembered(async (baseUrl) => {
-  const text = await fetchText(withParams(baseUrl, { service: 'WCS', request: 'GetCapabilities' }), 'WCS server')
+  const url = withParams(ogcAddress(baseUrl), { service: 'WCS', request: 'GetCapabilities' })
+  const text = await fetchText(url, 'WCS server')
   const coverages = new Map<string, Coverage>()
   for (const summary of elems(parseXml(text, 'WCS GetCapabilities'), 'CoverageSummary')) {
     // Servers before version 2 call it an identifier.
@@ -55,7 +56,7 @@ export const wcsProvider: ApiProvider = {
       call: ({ bbox, size }) =>
         tallCall(
           'tervik_read_wcs',
-          `base_url    = ${rStr(baseUrl)}`,
+          `base_url    = ${rStr(ogcAddress(baseUrl))}`,
           `coverage_id = ${rStr(id)}`,
           boxArgument('bbox       ', bbox, 'coverage'),
           bbox ? 'bbox_sr     = 4326' : undefined,

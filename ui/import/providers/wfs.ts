@@ -3,7 +3,7 @@ import { rStr } from '@/core/r/code'
 import type { ApiProvider } from '../web/contract'
 import { type ConnectorQuery, defaultOpsFor, type ResourceField } from '../web/query'
 import { BUILTIN_SERVERS } from './addresses'
-import { fetchJson, fetchText, HttpError, type Params, withParams } from './http'
+import { fetchJson, fetchText, HttpError, ogcAddress, type Params, withParams } from './http'
 import { importScript } from './r-lines'
 import { objectAt, objectsAt } from './replies'
 import { filterEncoding } from './wfs-filter'
@@ -31,7 +31,7 @@ const wfsAccess = new Map<string, Access>()
 const countDefaults = new Map<string, number>()
 
 function featuresUrl(baseUrl: string, typeName: string, access: Access, count: number, filter?: Params): string {
-  return withParams(baseUrl, {
+  return withParams(ogcAddress(baseUrl), {
     service: 'WFS',
     version: access.version,
     request: 'GetFeature',
@@ -93,7 +93,7 @@ export const wfsProvider: ApiProvider = {
   opsFor: defaultOpsFor,
 
   async listLevel(_level, _sel, { baseUrl }) {
-    const url = withParams(baseUrl, { service: 'WFS', request: 'GetCapabilities' })
+    const url = withParams(ogcAddress(baseUrl), { service: 'WFS', request: 'GetCapabilities' })
     const capabilities = parseXmlLeniently(await fetchText(url, SERVICE))
     const limit = elems(capabilities, 'Constraint').find((one) => one.getAttribute('name') === 'CountDefault')
     countDefaults.set(baseUrl, Number(limit && descText(limit, 'DefaultValue')))
@@ -106,7 +106,11 @@ export const wfsProvider: ApiProvider = {
   async getMetadata({ featureType = '' }, { baseUrl }) {
     const access = wfsAccess.get(baseUrl) ?? (await detectAccess(baseUrl, featureType))
     if (access) wfsAccess.set(baseUrl, access)
-    const request = withParams(baseUrl, { service: 'WFS', version: '2.0.0', request: 'DescribeFeatureType' })
+    const request = withParams(ogcAddress(baseUrl), {
+      service: 'WFS',
+      version: '2.0.0',
+      request: 'DescribeFeatureType',
+    })
     const schema = await fetchText(`${request}&typeName=${encodeURIComponent(featureType)}`, SERVICE)
     return { fields: schemaFields(parseXmlLeniently(schema)), spatial: true, queryable: true }
   },

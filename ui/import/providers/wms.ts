@@ -4,7 +4,7 @@ import type { Bbox } from '@/core/r/protocol'
 import type { ApiProvider, ImageExportInfo } from '../web/contract'
 import { BUILTIN_SERVERS } from './addresses'
 import { asBox, boxArgument, CHUNK_PX, exportMetadata, SIZE_REMARK, withoutQuery } from './exports'
-import { fetchText, remembered, withParams } from './http'
+import { fetchText, ogcAddress, remembered, withParams } from './http'
 import { childElems, childText, elems, parseXml } from './xml'
 
 type Layer = Pick<ImageExportInfo, 'name' | 'extent4326' | 'time'>
@@ -43,7 +43,7 @@ function pickFormat(capabilities: Document): string {
 }
 
 const fetchCaps = remembered(async (baseUrl) => {
-  const url = withParams(baseUrl, { service: 'WMS', request: 'GetCapabilities', version: '1.3.0' })
+  const url = withParams(ogcAddress(baseUrl), { service: 'WMS', request: 'GetCapabilities', version: '1.3.0' })
   const capabilities = parseXml(await fetchText(url, 'WMS server'), 'WMS GetCapabilities')
   const layers = new Map<string, Layer>()
   for (const layer of elems(capabilities, 'Layer')) {
@@ -82,7 +82,7 @@ export const wmsProvider: ApiProvider = {
       call: ({ bbox, size, maxTiles, time }) =>
         tallCall(
           'tervik_read_wms',
-          `base_url  = ${rStr(baseUrl)}`,
+          `base_url  = ${rStr(ogcAddress(baseUrl))}`,
           `layer     = ${rStr(id)}`,
           boxArgument('bbox     ', bbox),
           `format    = ${rStr(format)}`,
