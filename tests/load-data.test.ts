@@ -18,6 +18,9 @@ const SAMPLES = `local({
     system.file("shape", paste0("nc.", c("shp", "shx", "dbf", "prj")), package = "sf"),
     system.file("ex/elev.tif", package = "terra")
   ), ".")
+  elev <- terra::rast("elev.tif")
+  terra::writeRaster(ceiling(elev / 200), "classes.tif", datatype = "FLT4S")
+  terra::writeRaster(elev * 1.1, "slopes.tif")
   write.table(cars, "cars.tsv", sep = "\\t", row.names = FALSE)
   jsonlite::write_json(cars, "cars.json")
   readODS::write_ods(list(cars = cars, women = women), "two.ods")
@@ -121,6 +124,12 @@ describe('the script', () => {
     ['towns.kml', {}, 'identical(x$Name, c("Bern", "Chur"))'],
     ['two.gpkg', { layerName: ' towns ' }, 'identical(x$Name, c("Bern", "Chur"))'],
     ['elev.tif', { crsOverride: '3857' }, 'terra::crs(x, describe = TRUE)$code == "3857"'],
+    ['classes.tif', { crsOverride: '3857' }, 'identical(terra::unique(x)[[1]], c(1, 2, 3))'],
+    [
+      'slopes.tif',
+      { crsOverride: '3857' },
+      'nrow(terra::unique(x)) > 2 * nrow(terra::unique(terra::rast("slopes.tif")))',
+    ],
 
     ['latin1.csv', { encoding: 'latin1' }, 'identical(x$Élan, "Été")'],
     ['utf16.csv', { encoding: 'UTF-16' }, 'identical(x$Höhe, 1.5) && x$Ort == "Zürich"'],
@@ -153,7 +162,7 @@ describe('the script', () => {
     )
     const previewed = await load(file, choices)
     expect(await app.r(`cat(${claim})`)).toBe('TRUE')
-    if (file !== 'elev.tif')
+    if (!file.endsWith('.tif'))
       expect(previewed.map(({ name }) => name)).toEqual((await app.r('writeLines(names(x))')).split('\n'))
   })
 

@@ -209,9 +209,15 @@ tervik_match_crs <- function(x, raster) {
   .with_geometry(x, sf::st_sfc(placed, crs = crs))
 }
 
-# For generated code: terra::project, with PROJ's datum grids where they can be downloaded.
-tervik_project_raster <- function(x, crs, ...) {
-  project <- function() terra::project(x, crs, ...)
+# For generated code: terra::project, with PROJ's datum grids where they can be downloaded. Whole numbers may be classes,
+# and the blend of two would be a third one, so by default they are taken from the nearest cell.
+tervik_project_raster <- function(x, crs, method = if (.tervik_raster_is_whole(x)) "near" else "bilinear") {
+  project <- function() terra::project(x, crs, method = method)
   is_placed <- nzchar(terra::crs(x))
   if (!is_placed || .has_grids(sf::st_crs(terra::crs(x)), sf::st_crs(crs))) project() else .tervik_offline(project())
+}
+
+# The type of the cells doesn't tell: many files keep classes as decimals.
+.tervik_raster_is_whole <- function(raster) {
+  all(.tervik_finite(.tervik_raster_sample_values(raster)) %% 1 == 0)
 }
