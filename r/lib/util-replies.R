@@ -10,8 +10,9 @@
 
 # The reason that a refused request's reply gives, as one line, for httr2's req_error(body = ).
 tervik_refusal <- function(response) {
-  # An empty body is an error to httr2.
+  # An empty body is an error to httr2, and a picture says nothing.
   bytes <- .or_else(httr2::resp_body_raw(response), raw())
+  if (any(utils::head(bytes, 16L) == 0L)) return(NULL)
   reason <- .reader_shorten(.refusal_text(.reader_decode(utils::head(bytes, 1e5))))
   if (nzchar(reason)) reason
 }

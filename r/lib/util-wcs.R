@@ -18,11 +18,7 @@ tervik_read_wcs <- function(base_url, coverage_id, bbox = NULL, bbox_sr = 4326, 
 
 # The coverage's `epsg` code, its `axes` (the labels of x and y) and its `box`.
 .wcs_describe <- function(url) {
-  # An exception comes with an error status as often as without, and says more than the status.
-  request <- httr2::req_error(.reader_request(url, timeout = 120), is_error = function(response) {
-    httr2::resp_is_error(response) && length(grepRaw("ExceptionReport", response$body, fixed = TRUE)) == 0L
-  })
-  xml <- .reader_text(request)
+  xml <- .reader_text(.reader_request(url, timeout = 120))
   if (grepl("ExceptionReport", xml, fixed = TRUE)) {
     reason <- .reader_shorten(.reader_plain_text(xml))
     .reader_stop("DescribeCoverage failed: ", if (nzchar(reason)) reason else "unknown error")

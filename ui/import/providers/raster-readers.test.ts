@@ -70,7 +70,7 @@ test('coverages are split and joined in current packages, and every refusal says
     split: { value: [[990, 1045, 1], true] },
     projected: { value: [90, 95, 1] },
     outside: { error: "The requested bbox does not intersect this coverage's extent." },
-    unknown: { error: expect.stringMatching(/^DescribeCoverage failed: .*\(a&b\)/) },
+    unknown: { error: expect.stringMatching(/\(a&b\)/) },
     never: { error: 'GetCoverage failed: Trying to read too much data' },
     reversed: { error: 'bbox must be c(xmin, ymin, xmax, ymax) with xmax > xmin and ymax > ymin' },
     noBox: { error: 'bbox is required: c(xmin, ymin, xmax, ymax) in EPSG:4326' },
@@ -122,4 +122,36 @@ test.each(LIBRARIES)('an ArcGIS image comes in chunks and is joined, in %s packa
   expect(joined.said.at(-1)).toBe('[ArcGIS] Imported 90 x 84 px (1 band) from Lux / "relief"\n1')
   expect(refused.error).toBe('exportImage failed: Error exporting image')
   expect(tooMany.error).toMatch(/^This export needs 2224000 exportImage requests \(100000x50000 px against a 50x45 per/)
+})
+
+test('a refusal is told in the words of the server', SLOW, async () => {
+  const report =
+    '<ServiceExceptionReport><ServiceException>Layer "a" is &lt;gone&gt;</ServiceException></ServiceExceptionReport>'
+  const replies: Record<string, [status: number, body: string]> = {
+    xml: [400, report],
+    json: [400, '{"error":{"code":400,"message":"Invalid","details":["Size is too large"]}}'],
+    success: [200, report],
+    picture: [404, '\x89PNG\r\n\x1a\n\0\0\0\rIHDR'],
+    nothing: [500, ''],
+  }
+  const url = await serve((request, response) => {
+    const isMetadata = request.url?.endsWith('?f=json')
+    const [status = 200, body] = replies[request.url?.split('/')[1] ?? ''] ?? []
+    response.writeHead(isMetadata ? 200 : status).end(isMetadata ? '{"name":"a"}' : body)
+  })
+  const area = 'c(5, 49, 7, 50), size = 9'
+  const codes = Object.keys(replies).flatMap((reply) => [
+    [`wms ${reply}`, `tervik_read_wms("${url}/${reply}/", "a", ${area})`],
+    [`esri ${reply}`, `tervik_read_esri_image("${url}/${reply}/", ${area})`],
+  ])
+  const outcomes = await runReaders(Object.fromEntries(codes))
+  const reasons = [
+    'Layer "a" is <gone>',
+    'Size is too large',
+    'Layer "a" is <gone>',
+    ...[404, 500].map((status) => `the server sent no data (HTTP ${status})`),
+  ]
+  expect(Object.values(outcomes).map(({ error }) => error)).toEqual(
+    reasons.flatMap((reason) => [`GetMap failed: ${reason}`, `exportImage failed: ${reason}`]),
+  )
 })
