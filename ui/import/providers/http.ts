@@ -26,8 +26,14 @@ export async function fetchText(url: string, service: string, request?: Request)
   return body
 }
 
+/** Some services refuse with a success status, and in XML. */
 export async function fetchJson(url: string, service: string, request?: Request): Promise<unknown> {
-  return JSON.parse(await fetchText(url, service, request))
+  const body = await fetchText(url, service, request)
+  try {
+    return JSON.parse(body)
+  } catch {
+    throw new Error(`No JSON from ${service}: ${hideSecrets(refusalReason(body))}`)
+  }
 }
 
 export type Params = Record<string, string | number | undefined>

@@ -3,7 +3,7 @@ import { rStr } from '@/core/r/code'
 import { rememberSecret } from '@/core/secrets'
 import { fetchDirectly, runReaders } from '../../../tests/support/readers'
 import { serve } from '../../../tests/support/web-server'
-import { fetchText } from './http'
+import { fetchJson, fetchText } from './http'
 
 const KEY = 'key-0123456789abcdef'
 const OGC = `<?xml version="1.0"?><ows:ExceptionReport xmlns:ows="o"><ows:Exception exceptionCode="Invalid">
@@ -45,4 +45,9 @@ test('a key that the server repeats stays hidden', async () => {
   rememberSecret(KEY)
   const url = await serve((_, response) => response.writeHead(401).end(`{"message":"Unknown key ${KEY}"}`))
   await expect(fetchText(url, 'it')).rejects.toThrow('HTTP 401 from it: Unknown key ********')
+})
+
+test('a refusal with a success status is one too', async () => {
+  const url = await serve((_, response) => response.end(OGC))
+  await expect(fetchJson(url, 'it')).rejects.toThrow('No JSON from it: No type "é" & no other')
 })
