@@ -50,7 +50,9 @@ tervik_refusal <- function(response) {
 # Bytes as UTF-8 text, whatever encoding the server claims.
 .reader_decode <- function(bytes) {
   if (identical(bytes[1:3], as.raw(c(0xef, 0xbb, 0xbf)))) bytes <- bytes[-(1:3)]
-  text <- rawToChar(bytes[bytes != 0L])
+  # Comparing every byte takes ten times as long as the rest.
+  if (length(grepRaw(as.raw(0L), bytes, fixed = TRUE)) > 0L) bytes <- bytes[bytes != 0L]
+  text <- rawToChar(bytes)
   if (!validUTF8(text)) return(iconv(text, "latin1", "UTF-8"))
   Encoding(text) <- "UTF-8"
   text
