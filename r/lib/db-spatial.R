@@ -9,8 +9,9 @@
   setdiff(strsplit(meta$row$geometry_type, ", ", fixed = TRUE)[[1L]], NA)
 }
 
+# GDAL would open a file or an address of that name, and a server can name a layer's CRS as it likes.
 .tvik_parse_crs <- function(text) {
-  .or_else(suppressWarnings(sf::st_crs(text)), sf::NA_crs_)
+  .or_else(.reader_sealed(suppressWarnings(sf::st_crs(text))), sf::NA_crs_)
 }
 
 # A text from which the CRS can be made again. sf's `input` of a layer read from a file is a mere name.

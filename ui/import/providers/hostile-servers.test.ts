@@ -2,10 +2,11 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { rClient } from '@/core/r/client'
 import { runR } from '../../../tests/support/r'
 import { LIBRARIES, runReaders } from '../../../tests/support/readers'
 import { scratchFolder } from '../../../tests/support/scratch'
-import { r, startSessionServer } from '../../../tests/support/session-server'
+import { ok, r, startSessionServer } from '../../../tests/support/session-server'
 import { serve } from '../../../tests/support/web-server'
 import { zip } from '../../../tests/support/zip'
 import { buildManualCode } from '../connector/manual-code'
@@ -39,6 +40,14 @@ async function poisonedTiffs(folder: string, items: [file: string, key: string, 
   )
   return Object.fromEntries(items.map(([file]) => [`${file}.tif`, readFileSync(join(folder, `${file}.tif`))]))
 }
+
+const esriPoint = (wkt: string) =>
+  JSON.stringify({
+    geometryType: 'esriGeometryPoint',
+    spatialReference: { wkt },
+    fields: [{ name: 'a', type: 'esriFieldTypeInteger' }],
+    features: [{ attributes: { a: 1 }, geometry: { x: 1, y: 2 } }],
+  })
 
 async function serveTraps() {
   const folder = scratchFolder({ secret: SECRET })
@@ -96,12 +105,10 @@ async function serveTraps() {
       xsi:schemaLocation="http://f ${origin}/${WHO}/schema?SERVICE=WFS&amp;VERSION=1.1.0&amp;REQUEST=DescribeFeatureType&amp;TYPENAME=f:a">
       <gml:featureMember><f:a><f:b>1</f:b></f:a></gml:featureMember></wfs:FeatureCollection>`,
     schema: `<xs:schema xmlns:xs="http://www.w3.org/2001/XMLSchema"><xs:include schemaLocation="${escaped(trap('include'))}"/></xs:schema>`,
-    esri: JSON.stringify({
-      geometryType: 'esriGeometryPoint',
-      spatialReference: { wkt: trap('wkt') },
-      fields: [{ name: 'a', type: 'esriFieldTypeInteger' }],
-      features: [{ attributes: { a: 1 }, geometry: { x: 1, y: 2 } }],
-    }),
+    esri: esriPoint(trap('wkt')),
+    named: esriPoint(
+      `GEOGCS["${trap('name')}",DATUM["D",SPHEROID["S",6378137,298]],PRIMEM["P",0],UNIT["Degree",0.0174]]`,
+    ),
     'image/exportImage': tiffs['parts.tif'] ?? '',
     image: JSON.stringify({ name: 'a', extent }),
     coverage:
@@ -182,22 +189,33 @@ test.each(LIBRARIES)(
       ckanZip: resource('table.zip'),
       ogcapi: `x <- tervik_read_ogcapi("${read}/crs.json")`,
       arcgis: `x <- tervik_read_arcgis("${read}/esri")`,
+      arcgisNamed: `x <- tervik_read_arcgis("${read}/named")`,
     }
     const server = await startSessionServer({ ...env() })
     onTestFinished(server.stop)
     await r('Sys.sleep <- function(time) NULL')
+    const file = join(server.folder, 'a.Tvik')
+    await ok(rClient.dbCreate(file))
+    const { handle } = await ok(rClient.dbOpen(file))
     const loaded: string[] = []
     for (const [name, code] of Object.entries(codes)) {
-      const drawn = 'if (inherits(x, "SpatRaster")) stopifnot(handle_raster_register(list(name = "x"))$status == 200L)'
-      try {
-        await r(`${code}\n${drawn}`)
-        loaded.push(name)
-      } catch {
-        // Refused, as most are.
-      }
+      const { success } = await rClient.execute(code)
+      if (!success) continue
+      loaded.push(name)
+      await r('if (inherits(x, "SpatRaster")) stopifnot(handle_raster_register(list(name = "x"))$status == 200L)')
+      await ok(rClient.dbImportObject(handle, 'x', name))
     }
     expect(sent.filter((name) => name.startsWith('read'))).toEqual([])
     // What names a file only for its CRS or schema, or beside itself, is read without it.
-    expect(loaded).toEqual(['stac', 'geojson', 'macrostrat', 'ckanArc', 'ckanSchema', 'ogcapi', 'arcgis'])
+    expect(loaded).toEqual([
+      'stac',
+      'geojson',
+      'macrostrat',
+      'ckanArc',
+      'ckanSchema',
+      'ogcapi',
+      'arcgis',
+      'arcgisNamed',
+    ])
   },
 )
