@@ -32,17 +32,22 @@ tervik_read_features <- function(source, drivers = .READER_FEATURES) {
   # GDAL knows the other formats by their content.
   file <- file.path(folder, "features.gpkg")
   writeBin(httr2::resp_body_raw(response), file)
-  if (identical(readBin(file, "raw", 2L), charToRaw("PK"))) file <- .reader_unzip(file)
+  if (identical(readBin(file, "raw", 2L), charToRaw("PK"))) file <- .reader_unzip_features(file)
   .reader_open_features(file, drivers)
 }
 
-# The shapefile in an archive, or the KML: a KMZ is an archive too.
-.reader_unzip <- function(archive) {
+# R's own unzip() would write an entry "../x" outside the folder.
+tervik_unzip <- function(archive, folder) {
   if (".." %in% unlist(strsplit(utils::unzip(archive, list = TRUE)$Name, "[/\\\\]", useBytes = TRUE))) {
     .reader_stop("The archive holds a path that leads outside its folder. Nothing was unpacked.")
   }
+  invisible(utils::unzip(archive, exdir = folder))
+}
+
+# The shapefile in an archive, or the KML: a KMZ is an archive too.
+.reader_unzip_features <- function(archive) {
   folder <- paste0(archive, "-files")
-  utils::unzip(archive, exdir = folder)
+  tervik_unzip(archive, folder)
   files <- unlist(lapply(c("\\.shp$", "\\.kml$"), list.files, path = folder, recursive = TRUE, full.names = TRUE))
   if (length(files) == 0L) .reader_stop("The archive holds no shapefile.")
   files[[1L]]

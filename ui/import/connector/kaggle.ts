@@ -1,7 +1,6 @@
 import { getExt } from '@/core/paths'
 import { rComment, rName, rStr } from '@/core/r/code'
 import type { Keys } from '@/core/secrets'
-import { archiveCheck } from '../archive'
 import { SHOW_REFUSAL } from '../providers/r-lines'
 import { toRVarName } from '../var-name'
 
@@ -75,8 +74,7 @@ export function buildKaggleCode(
     '    writeBin(tmp_zip)',
     '}',
     '',
-    ...archiveCheck('tmp_zip'),
-    'unzip(tmp_zip, exdir = tmp_dir)',
+    'tervik_unzip(tmp_zip, tmp_dir)',
     '',
     '# Load selected files',
     ...files.map((file) => readerForFile(file, fileVarName(file, prefix))),
