@@ -57,18 +57,18 @@ tervik_unzip <- function(archive, folder) {
 # or later, when the map is drawn.
 .reader_open_raster <- function(source, drivers = .READER_PICTURES) {
   .reader_require("terra", "sf")
+  refuse <- function(...) {
+    .reader_stop(..., " If you trust the server, open it with terra::rast(", encodeString(source, quote = '"'), ").")
+  }
   .reader_sealed(source = sub("^/vsisubfile/0,", "", source), {
     # terra would open the parts at once, and newer ones crash when there are none. sf prints its failures.
     utils::capture.output(described <- try(sf::gdal_read(source, driver = drivers, read_data = FALSE), silent = TRUE))
-    if (inherits(described, "try-error")) .reader_stop("No readable image (", toString(drivers), "): ", source)
+    if (inherits(described, "try-error")) refuse("The server sent no readable raster of type ", toString(drivers), ".")
     parts <- sub("^.*?=", "", grep("^SUBDATASET_\\d+_NAME=", described$sub, value = TRUE), perl = TRUE)
     pages <- grepl("^GTIFF_DIR:\\d+:", parts) & endsWith(parts, paste0(":", source))
     domains <- unlist(lapply(c(source, parts[pages]), sf::gdal_metadata, NA_character_))
     if (!all(pages) || any(c("OVERVIEWS", "GEOLOCATION") %in% domains)) {
-      .reader_stop(
-        "The server's raster names other files as parts of itself, and GDAL would open them, wherever they lie. ",
-        "If you trust the server, open it with terra::rast(", encodeString(source, quote = '"'), ")."
-      )
+      refuse("The server's raster names other files as parts of itself, and GDAL would open them, wherever they lie.")
     }
     terra::rast(source, drivers = drivers)
   })
