@@ -71,6 +71,8 @@
 # terra's writing options that keep a file's cells as they are. Left alone it writes single precision, and takes the
 # largest value of a whole-number type for NoData.
 .reader_cell_type <- function(raster) {
+  # Scaled cells are read as the decimals that they stand for.
+  if (.tervik_raster_is_scaled(raster)) return(list(datatype = "FLT8S"))
   type <- terra::datatype(raster)[1L]
   if (startsWith(type, "FLT")) return(list(datatype = type))
   list(datatype = type, NAflag = c(.tervik_file_nodata(terra::sources(raster)[1L]), NA)[1L])

@@ -124,6 +124,18 @@ test.each(LIBRARIES)('an ArcGIS image comes in chunks and is joined, in %s packa
   expect(tooMany.error).toMatch(/^This export needs 2224000 exportImage requests \(100000x50000 px against a 50x45 per/)
 })
 
+test('chunks of scaled cells keep their decimals when they are joined', SLOW, async () => {
+  const { joined } = await runReaders({
+    joined: `elev <- terra::rast(system.file("ex/elev.tif", package = "terra")) / 10
+      chunks <- lapply(list(c(5.7, 6.1), c(6.1, 6.6)), function(x) {
+        chunk <- terra::crop(elev, terra::ext(x, c(49, 51)))
+        terra::writeRaster(chunk, tempfile(fileext = ".tif"), datatype = "INT2S", scale = 0.1)
+      })
+      identical(terra::values(.reader_write(chunks)), terra::values(terra::merge(terra::sprc(chunks))))`,
+  })
+  expect(joined.value).toBe(true)
+})
+
 test('a refusal is told in the words of the server', SLOW, async () => {
   const report =
     '<ServiceExceptionReport><ServiceException>Layer "a" is &lt;gone&gt;</ServiceException></ServiceExceptionReport>'
