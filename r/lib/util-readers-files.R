@@ -26,13 +26,15 @@
 tervik_read_features <- function(source, drivers = .READER_FEATURES) {
   .reader_require("httr2", "sf")
   response <- if (is.character(source)) httr2::req_perform(.reader_request(source, timeout = 600)) else source
+  bytes <- httr2::resp_body_raw(response)
+  if (identical(bytes[1L], charToRaw("{"))) return(.reader_read_features(.reader_decode(bytes), drivers))
   folder <- tempfile("import-", tempdir(check = TRUE))
   dir.create(folder)
   on.exit(unlink(folder, recursive = TRUE))
   # GDAL knows the other formats by their content.
   file <- file.path(folder, "features.gpkg")
-  writeBin(httr2::resp_body_raw(response), file)
-  if (identical(readBin(file, "raw", 2L), charToRaw("PK"))) file <- .reader_unzip_features(file)
+  writeBin(bytes, file)
+  if (identical(bytes[1:2], charToRaw("PK"))) file <- .reader_unzip_features(file)
   .reader_open_features(file, drivers)
 }
 

@@ -18,6 +18,7 @@ test('ids that R would round to one number arrive as texts, the same on every pa
   const outcomes = await runReaders({
     odata: shown(`tervik_read_odata("${url}/odata", page_size = 1)`),
     wfs: shown(`tervik_read_wfs("${url}/wfs")`),
+    file: shown(`tervik_read_features("${url}/a.geojson")`),
   })
   for (const { value } of Object.values(outcomes)) {
     expect(value).toEqual([IDS, IDS.map(() => expect.closeTo(1.23456789)), `"n": ${IDS[0]}`])
