@@ -90,11 +90,11 @@ tervik_read_erddap_grid <- function(base_url, dataset_id, variable, bbox = NULL,
 }
 
 .erddap_refusal <- function(response) {
-  text <- .reader_decode(httr2::resp_body_raw(response))
+  said <- tervik_refusal(response) %||% return(NULL)
   # The server's message often quotes a part of the query, with a backslash before each quote.
-  said <- .reader_capture(text, 'message="((?:[^"\\\\]|\\\\.)*)"')
+  message <- .reader_capture(said, 'message="((?:[^"\\\\]|\\\\.)*)')
   paste0(
-    if (is.null(said)) .reader_shorten(text) else gsub('\\"', '"', said, fixed = TRUE),
+    gsub('\\"', '"', message %||% said, fixed = TRUE),
     " (this export needs an evenly spaced lat/lon grid; for other grids import the dataset's NetCDF URL manually.)"
   )
 }

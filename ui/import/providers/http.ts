@@ -5,14 +5,19 @@ import { refusalReason } from './refusal'
 
 type Request = Parameters<typeof proxyFetch>[1]
 
-/** A reply whose status is no success, with the reason that its body gives. */
+/** `what` happened, and the reason that the body of the reply gives. */
+function withReason(what: string, body: string): string {
+  const reason = hideSecrets(refusalReason(body))
+  return reason ? `${what}: ${reason}` : what
+}
+
+/** A reply whose status is no success. */
 export class HttpError extends Error {
   readonly status: number
   readonly body: string
 
   constructor(service: string, status: number, body: string) {
-    const reason = hideSecrets(refusalReason(body))
-    super(`HTTP ${status} from ${service}${reason && `: ${reason}`}`)
+    super(withReason(`HTTP ${status} from ${service}`, body))
     this.status = status
     this.body = body
   }
@@ -32,7 +37,7 @@ export async function fetchJson(url: string, service: string, request?: Request)
   try {
     return JSON.parse(body)
   } catch {
-    throw new Error(`No JSON from ${service}: ${hideSecrets(refusalReason(body))}`)
+    throw new Error(withReason(`No JSON from ${service}`, body))
   }
 }
 
