@@ -203,7 +203,7 @@ describe('in autopilot', () => {
     const socketsOpened = () => app.log.split('[WS] Client connected').length
     const before = socketsOpened()
     await ask(app, 'Leave')
-    expect(await errorLine()).toEqual(['Error: R did not answer: Network Error'])
+    expect(await errorLine()).toEqual(['Error: R ended before it answered.'])
     await until('the new R', () => socketsOpened() > before)
     await nothingRan()
     expect(model.requests).toHaveLength(3)

@@ -46,7 +46,7 @@ async function runForModel(code: string, signal: AbortSignal): Promise<string> {
   signal.throwIfAborted()
   echoCode(code, { history: false })
   const reply = await rClient.execute(code, signal).catch((failure) => {
-    if (failure !== signal.reason) throw new Error(`R did not answer: ${errorMessage(failure)}`)
+    if (failure !== signal.reason) throw new Error(errorMessage(failure))
     useSessionStore.getState().addConsoleEntry('info', 'The assistant was stopped before its code could run.')
     throw failure
   })
