@@ -185,6 +185,31 @@ test_that("close up every place shows its own cell, and no zoom short of an over
   expect_false(file.exists(copy))
 })
 
+test_that("a file is drawn as terra reads it, and no close tile reads all of it", {
+  chequered(2, 2.4, 44, 44.4, "EPSG:4326")
+  server$run("
+    write <- function(r) terra::sources(terra::writeRaster(r, tempfile(fileext = '.tif'), datatype = 'FLT4S', NAflag = -9999))
+    one <- write(shown)
+    three <- write(c(shown, 10 - shown, shown * 2))
+  ")
+  # terra 1.9 puts the bands of the first in an order of its own, and finds some in the second, where GDAL has none.
+  quantities <- sprintf("BAND_%1$d_PDS_TEMPLATE_ASSEMBLED_VALUES=%2$d %2$d 2 0 0 0 0 1 0 1 0 0 255 0 0", 1:3, c(0, 1, 0))
+  cases <- list(
+    list("grb2", "three", c("-of", "GRIB", rbind("-co", quantities))), list("nc", "three", c("-of", "netCDF")),
+    list("asc", "one", c("-of", "AAIGrid")), list("png", "one", c("-of", "PNG", "-ot", "Byte"))
+  )
+  for (case in cases) {
+    server$run(sprintf(
+      "file <- tempfile(fileext = '.%s'); sf::gdal_utils('translate', %s, file, %s); shown <- terra::rast(file)",
+      case[[1]], case[[2]], deparse1(case[[3]])
+    ))
+    layer <- register("shown", "shown", colormap = greys, stretch = as_is)
+    close_up <- drawn_and_held(layer, layer$maxzoom, 20)
+    expect_gte(mean(close_up$drawn == round(close_up$held)), 0.95, label = case[[1]])
+    expect_match(server$value(".tervik_env$raster_layers$shown$source$file"), "[.]tif$")
+  }
+})
+
 test_that("a raster across the date line is drawn on both sides, from a warp of its own size", {
   cases <- list(
     list(179.8, 180.2, -17, -16.6, "EPSG:4326"), list(-180.2, -179.8, -17, -16.6, "EPSG:4326"),
