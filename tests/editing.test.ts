@@ -416,11 +416,11 @@ test('a session is renamed, and deleted with the layers that only it holds', asy
   await map.press('Escape')
 })
 
-test('after sorting in the console, Save refuses and no county changes; removing the layer asks first', async () => {
-  await startWith('NULL', 'nc')
+test('after sorting in place, Save refuses and no county changes; removing the layer asks first', async () => {
+  await startWith('nc <- data.table::copy(nc)', 'nc')
   await dragCorner('nc', 1)
   await map.complete()
-  await app.run('before <- nc <- nc[order(nc$NAME), ]')
+  await app.run('data.table::setorder(nc, NAME); before <- data.table::copy(nc)')
   await map.saveButton.click()
   await map.saveDialog.getByRole('button', { name: 'Save selected' }).click()
   await map.saveDialog.getByRole('alert').waitFor()

@@ -58,25 +58,40 @@ handle_spatial_list <- function() {
   .follow_steps(x, column)
 }
 
-# The objects whose features the window holds, by stamp. Keeping one costs nothing while the user keeps it too.
+# The objects whose features the window holds, by stamp. Keeping one costs little while the user keeps it too.
 .forget_changed_objects <- function() {
   for (stamp in names(.tervik_env$sent_objects)) {
     sent <- .tervik_env$sent_objects[[stamp]]
     now <- .or_else(.requested_object(sent$request))
-    is_same <- !inherits(now, "data.table") && identical(now, sent$object)
-    .tervik_env$sent_objects[[stamp]] <- if (is_same) list(request = sent$request, object = now)
+    .tervik_env$sent_objects[[stamp]] <- if (identical(now, sent$object)) replace(sent, "object", list(now))
   }
 }
 
-# The same stamp for as long as the object stays the same; none for a data.table, which changes in place.
+# All that an object's features are made from.
+.feature_parts <- function(x) {
+  if (!is.data.frame(x)) return(list(x))
+  c(list(names(x), class(x), attr(x, "sf_column")), unname(as.list(x)))
+}
+
+# Stays as it is when `x` is changed in place, which data.table's functions do to any table. Of a geometry only its place
+# in the list is copied.
+.shallow_copy <- function(x) {
+  if (isS4(x)) x else `attributes<-`(.subset(x, seq_along(unclass(x))), attributes(x))
+}
+
+# The same stamp for as long as the object stays the same.
 .stamp_of <- function(x, body) {
-  if (inherits(x, "data.table")) return(NULL)
-  sent <- list(request = body[intersect(c("name", "accessPath", "envName"), names(body))], object = x)
-  stamp <- names(Filter(function(known) identical(known, sent), .tervik_env$sent_objects))
-  if (length(stamp) > 0L) return(stamp[[1L]])
+  request <- body[intersect(c("name", "accessPath", "envName"), names(body))]
+  parts <- .feature_parts(x)
+  for (stamp in names(.tervik_env$sent_objects)) {
+    sent <- .tervik_env$sent_objects[[stamp]]
+    if (!identical(sent$request, request)) next
+    if (identical(sent$parts, parts)) return(stamp)
+    .tervik_env$sent_objects[[stamp]] <- NULL
+  }
   .tervik_env$stamp_seq <- (.tervik_env$stamp_seq %||% 0L) + 1L
   stamp <- paste0(.epoch_ms(), "_", .tervik_env$stamp_seq)
-  .tervik_env$sent_objects[[stamp]] <- sent
+  .tervik_env$sent_objects[[stamp]] <- list(request = request, object = x, parts = lapply(parts, .shallow_copy))
   stamp
 }
 
@@ -85,7 +100,7 @@ handle_spatial_geojson <- function(body) {
   .reply_or_error(status = 200L, {
     x <- .requested_object(body)
     stamp <- .stamp_of(x, body)
-    if (!is.null(stamp) && identical(stamp, body[["stamp"]])) return(.success_response(stamp = stamp))
+    if (identical(stamp, body[["stamp"]])) return(.success_response(stamp = stamp))
     if (is.data.frame(x) && !inherits(x, "sf")) {
       geometry <- .tervik_as_sfc(.spatial_geometry(x))
       x <- as.data.frame(x)[-.geometry_columns(x)]

@@ -121,6 +121,41 @@ test_that("spatial objects are listed, and given in longitude and latitude", {
   expect_failure_reply(server$post("/spatial/wkt", name = "layer", row = 3), 200L, "out of range")
 })
 
+test_that("features are sent again after their object was changed in place", {
+  skip_if_not_installed("data.table")
+  skip_if_not_installed("geos")
+  server$run("
+    shapes <- sf::st_as_sfc(c('POINT (1 2)', 'POINT (3 4)', 'POINT EMPTY'), crs = 4326)
+    layer <- sf::st_sf(name = factor(c('c', 'a', 'b')), n = c(1, NA, 3), geom = shapes)
+    table <- data.table::data.table(name = c('c', 'a', 'b'), n = 1:3, geom = shapes)
+    marks <- data.frame(name = c('c', 'a', 'b'), n = 1:3, geom = geos::as_geos_geometry(sf::st_as_text(shapes)))
+  ")
+  held <- function() server$value("length(.tervik_env$sent_objects)")
+  before <- held()
+  changes <- c(
+    "data.table::setorder(%s, name)", "data.table::set(%s, 2L, 'n', 9)", "data.table::setnames(%s, 'n', 'm')",
+    "data.table::set(%s, 1L, 'geom', %s$geom[2])"
+  )
+  for (name in c("layer", "table", "marks")) {
+    sent <- server$post("/spatial/geojson", name = name)
+    for (change in gsub("%s", name, changes, fixed = TRUE)) {
+      server$run("other <- 1")
+      expect_equal(server$post("/spatial/geojson", name = name, stamp = sent$stamp)[-1L], sent["stamp"], label = change)
+      server$run(change)
+      now <- server$post("/spatial/geojson", name = name, stamp = sent$stamp)
+      expect_false(identical(now$geojson %||% sent$geojson, sent$geojson), label = change)
+      sent <- now
+    }
+  }
+  expect_equal(held(), before + 3)
+
+  server$run("layer$time <- as.POSIXlt(Sys.time() + 1:3); layer$n <- setClass('Amount', contains = 'numeric')(1:3)")
+  stamp <- server$post("/spatial/geojson", name = "layer")$stamp
+  expect_equal(server$post("/spatial/geojson", name = "layer", stamp = stamp)[-1L], list(stamp = stamp))
+  server$run("rm(layer, table, marks)")
+  expect_equal(held(), before)
+})
+
 test_that("geos geometries work alone and as a column", {
   skip_if_not_installed("geos")
   server$run("g <- geos::as_geos_geometry(c('POINT (1 2)', NA), crs = 4326); table <- data.frame(id = 1:2, g = g)")
