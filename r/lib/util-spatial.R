@@ -147,9 +147,27 @@
   if (crs == lonlat) geometry else .tervik_transform(`attr<-`(geometry, "precision", 0), lonlat)
 }
 
+# Flat geometries with two half arcs for each full circle. An arc that ends where it starts only names its diameter, and
+# in another CRS that no longer tells the circle.
+.tervik_halve_circles <- function(geometry) {
+  halve <- function(part) {
+    if (is.list(part)) return(`attributes<-`(lapply(unclass(part), halve), attributes(part)))
+    if (!inherits(part, "CIRCULARSTRING")) return(part)
+    points <- .tervik_vertices(part)
+    middles <- which(seq_along(points) %% 2 == 0)
+    opposite <- middles[which(points[middles - 1L] == points[middles + 1L])]
+    if (length(opposite) == 0L) return(part)
+    radius <- (points[opposite] - points[opposite - 1L]) / 2
+    points <- as.list(points)
+    points[opposite] <- Map(function(point, r) point + c(-r + 1i * r, 0, -r - 1i * r), points[opposite], radius)
+    structure(cbind(Re(unlist(points)), Im(unlist(points))), class = class(part))
+  }
+  .tervik_rebuild_sfc(lapply(unclass(geometry), halve), sf::st_crs(geometry))
+}
+
 # Two-dimensional WKT in EPSG:4326 with all digits, curves kept.
 .tervik_lonlat_wkt <- function(x) {
-  .tervik_wkt(.tervik_for_map(.tervik_flatten(.tervik_as_sfc(x))))
+  .tervik_wkt(.tervik_for_map(.tervik_halve_circles(.tervik_flatten(.tervik_as_sfc(x)))))
 }
 
 # "EPSG:4326" where the CRS has an authority's code, else its PROJ text; NA when it has neither.

@@ -587,6 +587,27 @@ describe('curves', () => {
     expect(judged).toBe('sfc_CURVEPOLYGON 2 5')
   })
 
+  test.each([
+    ['memory', 2154],
+    ['memory', 3035],
+    ['database', 3035],
+  ])('full circles keep their area: %s, EPSG:%d', async (kind, crs) => {
+    const code = `before <- local({
+      at <- c(sf::st_coordinates(sf::st_transform(sf::st_sfc(sf::st_point(c(-4, 49)), crs = 4326), ${crs})))
+      ring <- function(from, to) sprintf("CIRCULARSTRING(%2$f %1$f, %3$f %1$f, %2$f %1$f)", at[2], at[1] + from, at[1] + to)
+      sf::st_sf(geometry = sf::st_as_sfc(sprintf("CURVEPOLYGON(%s, %s)", ring(0, 2000), ring(300, 900)), crs = ${crs}))
+    })`
+    if (kind === 'database') await sendDataset(await stored(code, 'discs'), [-5, 48, -3, 50])
+    else await mapped(`x <- ${code}`)
+    await pick(kind === 'database' ? 1 : 0)
+    finish()
+    declinePendingRowAdd()
+    await save()
+    const judged = await r(`now <- ${kind === 'database' ? 'tvik_materialize(discs)' : 'x'}
+      cat(class(now$geometry)[1], round(sf::st_area(tervik_linearize(now)) / sf::st_area(tervik_linearize(before)), 4))`)
+    expect(judged).toBe('sfc_CURVEPOLYGON 1')
+  })
+
   test('become straight pieces in geos, with a note', async () => {
     await mapped('x <- geos::geos_read_wkt(rep("LINESTRING(0 0, 1 1)", 2))')
     await drawArc()
