@@ -219,6 +219,20 @@ test('a layer across the date line is drawn and identified on both sides', async
   for (const lng of [178.5, 181]) expect(await map.identify([lng, -17])).toEqual({ name: 'Fiji' })
 })
 
+test('what lies round a pole is drawn in its place, and nothing goes round the world', async () => {
+  await app.r(`ice <- local({
+    round <- function(lng, lat) sf::sf_project("EPSG:4326", "EPSG:3031", cbind((lng + 180) %% 360 - 180, lat))
+    coast <- round(c(seq(0, 350, 10), 0), -70)
+    sf::st_sf(name = c("shelf", "drift"), geometry = sf::st_sfc(crs = 3031,
+      sf::st_polygon(list(coast)), sf::st_linestring(round(seq(147, 378, 3), -55))))
+  })`)
+  await map.add('ice')
+  await map.jumpTo([150, -65], 1)
+  for (const lng of [80, 179, 200]) expect(await map.identify([lng, -80])).toEqual({ name: 'shelf' })
+  const lines = async (lng: number) => (await map.features('-line', [lng, -55])).length
+  expect([await lines(80), await lines(130), await lines(181)]).toEqual([0, 0, 1])
+})
+
 test('a raster across the date line is fitted, drawn and identified on both sides', async () => {
   await app.r('isles <- terra::rast(matrix(1:2, 1), extent = terra::ext(179.8, 180.2, -17, -16.8), crs = "EPSG:4326")')
   await map.add('isles')

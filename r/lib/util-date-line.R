@@ -18,6 +18,49 @@
   lonlat
 }
 
+# Which projected features a map of degrees cannot show as they are: areas at a pole, and what goes round the world.
+.off_flat_map <- function(lonlat, stored) {
+  if (!.tervik_is_projected(sf::st_crs(stored)) || inherits(stored, "sfc_POINT")) return(integer())
+  box <- sf::st_bbox(lonlat)
+  if (!any(.is_pole(box[c(2L, 4L)])) && !isTRUE(box[[3L]] - box[[1L]] > 180)) return(integer())
+  which(vapply(unclass(lonlat), function(g) {
+    vertices <- .tervik_vertices(g)
+    goes_round <- abs(Re(diff(vertices))) > 180 & diff(.tervik_parts(g)) == 0
+    any(goes_round, na.rm = TRUE) || (inherits(g, .TERVIK_AREAS) && any(.is_pole(Im(vertices))))
+  }, NA))
+}
+
+.is_pole <- function(latitudes) !is.na(latitudes) & abs(latitudes) == 90
+
+# One such feature as the map can show it. This looks at degrees only: few projections have both poles in their places.
+.on_flat_map <- function(lonlat, stored) {
+  whole <- .tervik_bring_home(.tervik_unwrap(lonlat[[1L]], stored[[1L]], sf::st_crs(stored), open = TRUE))
+  if (!inherits(whole, .TERVIK_AREAS)) return(.within_180(sf::st_sfc(whole, crs = 4326L)))
+  polygons <- if (inherits(whole, "POLYGON")) list(whole) else whole
+  faces <- lapply(unclass(polygons), function(rings) {
+    rings <- unclass(rings)
+    if (all(vapply(rings, .is_closed_off_pole, NA))) return(sf::st_polygon(rings))
+    areas <- lapply(rings, function(ring) .plane(.within_180(.up_to_pole(ring))))
+    holes <- if (length(areas) > 1L) sf::st_union(do.call(c, areas[-1L])) else sf::st_sfc(sf::st_polygon())
+    sf::st_difference(areas[[1L]], holes)[[1L]]
+  })
+  sf::st_combine(.within_180(sf::st_sfc(faces, crs = 4326L)))
+}
+
+.is_closed_off_pole <- function(ring) all(ring[1L, ] == ring[nrow(ring), ]) && !any(.is_pole(ring[, 2L]))
+
+# What a ring bounds. The pole is a whole edge of the map, and each stretch of the ring bounds the area up to there.
+.up_to_pole <- function(ring) {
+  area <- function(xy) sf::st_make_valid(sf::st_sfc(sf::st_polygon(list(xy))))
+  if (.is_closed_off_pole(ring)) return(sf::st_set_crs(area(ring), 4326L))
+  away <- which(!.is_pole(ring[, 2L]))
+  pole <- 90 * sign(mean(ring[, 2L]))
+  areas <- lapply(split(away, cumsum(c(0, diff(away) > 1))), function(rows) {
+    area(rbind(ring[rows, , drop = FALSE], cbind(ring[rows[c(length(rows), 1L)], 1L], pole), ring[rows[1L], ]))
+  })
+  sf::st_set_crs(Reduce(sf::st_sym_difference, areas), 4326L)
+}
+
 # Which features in degrees have an edge across 180. Most are told by one look at all vertices.
 .crossing_180 <- function(geometry) {
   is_short_way <- function(part) .tervik_is_short_way(diff(.tervik_vertices(part)))

@@ -12,13 +12,24 @@
 
 # A FeatureCollection in EPSG:4326, one feature per row in row order, of an sf object, sfc, sfg or geos vector.
 .tervik_geojson <- function(x, columns = if (is.data.frame(x)) as.list(x)) {
-  geometry <- .tervik_for_map(.tervik_flatten(.tervik_straighten(.tervik_as_sfc(x))))
+  flat <- .tervik_flatten(.tervik_straighten(.tervik_as_sfc(x)))
+  geometry <- .tervik_for_map(flat)
   features <- sprintf(
     '{"type":"Feature","properties":%s,"geometry":%s}',
     .tervik_geojson_properties(columns, length(geometry)),
-    .tervik_geojson_geometries(geometry)
+    .tervik_geojson_with_drawn(.tervik_geojson_geometries(geometry), geometry, flat)
   )
   paste0('{"type":"FeatureCollection","features":[', paste(features, collapse = ","), "]}")
+}
+
+# The member "drawn" is what the map shows in place of a geometry.
+.tervik_geojson_with_drawn <- function(texts, geometry, stored) {
+  for (i in .off_flat_map(geometry, stored)) {
+    # sf warns of longitudes past 180.
+    drawn <- .or_else(suppressWarnings(.tervik_geojson_geometries(.on_flat_map(geometry[i], stored[i]))), "null")
+    if (drawn != "null") texts[i] <- sub("}$", paste0(',"drawn":', drawn, "}"), texts[i])
+  }
+  texts
 }
 
 .tervik_geojson_properties <- function(columns, n) {

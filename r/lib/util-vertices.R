@@ -41,7 +41,34 @@
 # in a layer of degrees such an edge may be meant.
 .tervik_for_map <- function(geometry) {
   lonlat <- .tervik_to_lonlat(geometry)
-  if (.tervik_is_projected(sf::st_crs(geometry))) .tervik_past_180(lonlat, geometry) else lonlat
+  if (!.tervik_is_projected(sf::st_crs(geometry))) return(lonlat)
+  placed <- .tervik_past_180(lonlat, geometry)
+  if (!isTRUE(sf::st_bbox(placed)[[3L]] > .TERVIK_MAP_END)) return(placed)
+  .tervik_rebuild_sfc(.mapply(.tervik_onto_map, list(unclass(placed), unclass(lonlat)), NULL), sf::st_crs(lonlat))
+}
+
+# The map repeats the world once to either side.
+.TERVIK_MAP_END <- 540
+
+# Parts that lie round a pole need not stand side by side. What is too long by itself stays as it was.
+.tervik_onto_map <- function(placed, lonlat) {
+  ends_on_map <- function(g) !any(Re(.tervik_vertices(g)) > .TERVIK_MAP_END, na.rm = TRUE)
+  Find(ends_on_map, list(placed, .tervik_bring_home(placed))) %||% lonlat
+}
+
+# Each part by whole turns to where its west end lies within 180.
+.tervik_bring_home <- function(geometry) {
+  vertices <- .tervik_vertices(geometry)
+  west <- stats::ave(Re(vertices), .tervik_parts(geometry), FUN = min)
+  .tervik_with_vertices(geometry, vertices - 360 * ceiling((west - 180) / 360))
+}
+
+# For each vertex, the number of the point, line or polygon that it belongs to.
+.tervik_parts <- function(geometry) {
+  if (inherits(geometry, "MULTIPOINT")) return(seq_len(nrow(geometry)))
+  has_parts <- grepl("^MULTI|COLLECTION", class(geometry)[2L])
+  counts <- lengths(lapply(if (has_parts) unclass(geometry) else list(geometry), .tervik_vertices))
+  rep(as.numeric(seq_along(counts)), counts)
 }
 
 .tervik_past_180 <- function(lonlat, stored) {
@@ -54,7 +81,10 @@
 # An edge in degrees that goes nearly round the world means the short way across 180, unless it frames the world.
 .tervik_is_short_way <- function(steps) abs(Re(steps)) > 350 & !(abs(Re(steps)) > 359 & Im(steps) == 0)
 
-.tervik_unwrap <- function(lonlat, stored, crs) {
+.TERVIK_AREAS <- c("POLYGON", "MULTIPOLYGON", "CURVEPOLYGON", "MULTISURFACE")
+
+# `open`: a ring round a pole may end a turn away from its start.
+.tervik_unwrap <- function(lonlat, stored, crs, open = FALSE) {
   vertices <- .tervik_vertices(lonlat)
   steps <- diff(vertices)
   jumps <- which(abs(Re(steps)) > 180)
@@ -70,8 +100,10 @@
     crossings <- which(.tervik_is_short_way(steps))
   }
   turns <- cumsum(c(0, replace(numeric(length(steps)), crossings, -sign(Re(steps[crossings])))))
-  # A ring round a pole would not close.
-  if (any(turns != turns[match(stored, stored)])) return(lonlat)
+  if (!open && inherits(lonlat, .TERVIK_AREAS)) {
+    place <- match(stored, stored) + length(stored) * .tervik_parts(lonlat)
+    if (any(turns != turns[match(place, place)])) return(lonlat)
+  }
   .tervik_with_vertices(lonlat, vertices + 360 * (turns - min(turns)))
 }
 

@@ -121,6 +121,39 @@ test_that("spatial objects are listed, and given in longitude and latitude", {
   expect_failure_reply(server$post("/spatial/wkt", name = "layer", row = 3), 200L, "out of range")
 })
 
+test_that("projected shapes round a pole are sent in one piece, and drawn without a line round the world", {
+  server$run("
+    polar <- function(lng, lat, crs = 3031) sf::sf_project('EPSG:4326', paste0('EPSG:', crs), cbind((lng + 180) %% 360 - 180, lat))
+    shape <- function(make, ..., crs = 3031) sf::st_sfc(make(polar(..., crs = crs)), crs = crs)
+    face <- function(xy) sf::st_polygon(list(xy))
+    isles <- function(xy) sf::st_multipolygon(lapply(seq(1, nrow(xy), 4), function(i) list(xy[c(i + 0:3, i), ])))
+    coast <- c(seq(-175, 175, 10), -175)
+  ")
+  # The longitudes of the row, and the box and area in degrees of what the map shows instead.
+  cases <- list(
+    list("shape(sf::st_linestring, seq(147, 378, 3), -55)", c(147, 378)),
+    list("shape(sf::st_linestring, seq(100, 330, 10), 75, crs = 3413)", c(100, 330)),
+    list("shape(sf::st_linestring, coast, -60)", c(-175, 185)),
+    list("shape(sf::st_multipoint, seq(10, 3000, 110), -60)", c(-170, 170)),
+    list("shape(isles, rep(seq(0, 1000, 100), each = 4) + c(0, 9, 9, 0), -60 + c(0, 0, 5, 5))", c(-160, 189)),
+    list("shape(sf::st_linestring, seq(170, 1500, 5), -50)", c(-180, 175), c(-180, -50, 180, -50), 0),
+    list("shape(face, coast, -70)", c(-175, 175), c(-180, -90, 180, -70), 360 * 20),
+    list("shape(face, coast, 80, crs = 3413)", c(-175, 175), c(-180, 80, 180, 90), 360 * 10),
+    list("shape(face, c(-180, coast[1:36], 180, 0, 0, -180), c(rep(-70, 38), -90, -90, -70))", c(-180, 175), c(-180, -90, 180, -70), 360 * 20),
+    list("sf::st_difference(shape(face, coast, -60), shape(face, coast, -70))", c(-175, 175), c(-180, -70, 180, -60), 360 * 10)
+  )
+  for (case in cases) {
+    server$run(paste("ring <-", case[[1L]]))
+    geometry <- jsonlite::parse_json(server$post("/spatial/geojson", name = "ring")$geojson)$features[[1L]]$geometry
+    expect_equal(range(unlist(geometry$coordinates)[c(TRUE, FALSE)]), case[[2L]], tolerance = 1e-6, label = case[[1L]])
+    drawn <- if (length(case) > 2L) sf::read_sf(to_json(geometry$drawn))$geometry
+    expect_identical(is.null(geometry$drawn), is.null(drawn), label = case[[1L]])
+    if (is.null(drawn)) next
+    expect_equal(unname(c(sf::st_bbox(drawn))), case[[3L]], tolerance = 1e-3, label = case[[1L]])
+    expect_equal(sf::st_area(sf::st_set_crs(drawn, NA)), case[[4L]], tolerance = 1e-3, label = case[[1L]])
+  }
+})
+
 test_that("features are sent again after their object was changed in place", {
   skip_if_not_installed("data.table")
   skip_if_not_installed("geos")

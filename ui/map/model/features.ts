@@ -22,11 +22,14 @@ export function layerGeometryType(listed: string | null | undefined, features: r
 export const userAttributes = (feature: LayerFeature | undefined) =>
   Object.entries<unknown>(feature?.properties ?? {}).filter(([name]) => !name.startsWith('_tvik_'))
 
-/** False for projected coordinates that came without a CRS. Longitudes may run from 0 to 360. */
+/** False for projected coordinates that came without a CRS. A track round a pole may run on to 540. */
 export function liesOnEarth(features: readonly LayerFeature[]): boolean {
   const [west, south, east, north] = computeBbox(features) ?? [0, 0, 0, 0]
-  return west >= -361 && east <= 361 && south >= -91 && north <= 91
+  return west >= -361 && east <= 541 && south >= -91 && north <= 91
 }
+
+/** What the map shows of a geometry. R adds it where a plane of degrees can't hold the shape, as round a pole. */
+export const drawnShape = (geometry: Geometry & { drawn?: Geometry }): Geometry => geometry.drawn ?? geometry
 
 /** About 10 cm: more than a saved geometry moves on its way into the object's CRS and back. */
 const SAME_PLACE_DEGREES = 1e-6

@@ -1,4 +1,5 @@
 import type { Feature, FeatureCollection, Geometry } from 'geojson'
+import { drawnShape } from './features'
 import type { IdentifyState } from './identify-store'
 import { featureFor } from './layers'
 import { layerKey, type PendingPicks, type Selections } from './selection-store'
@@ -15,7 +16,9 @@ const marked = (geometry: Geometry, kind: HighlightKind): Feature => ({
 function highlights(role: 'identify' | 'pending' | 'sel', layer: SpatialLayer, indices: readonly number[]): Feature[] {
   const outlined = (geometry: Geometry | null | undefined): Feature[] => {
     if (geometry?.type === 'GeometryCollection') return geometry.geometries.flatMap(outlined)
-    return geometry ? [marked(geometry, `${role}-${geometry.type.endsWith('Point') ? 'point' : 'shape'}`)] : []
+    return geometry
+      ? [marked(drawnShape(geometry), `${role}-${geometry.type.endsWith('Point') ? 'point' : 'shape'}`)]
+      : []
   }
   return indices.flatMap((index) => outlined(featureFor(layer, index)?.geometry))
 }

@@ -1,5 +1,6 @@
 /** Left to itself, the renderer labels a polygon once for each of its parts and each tile that it reaches into. */
 import type { Geometry, Position } from 'geojson'
+import { drawnShape } from '../model/features'
 import type { LayerFeature, LayerFeatures } from '../model/types'
 
 type Edge = { x1: number; y1: number; x2: number; y2: number }
@@ -46,7 +47,10 @@ const placed = new WeakMap<LayerFeature, LayerFeature>()
 /** An unchanged feature gives the same object again, and so is not sent to the renderer again. */
 export function labelPoints({ features }: LayerFeatures): LayerFeatures {
   const pointOf = (feature: LayerFeature) => {
-    const point = placed.get(feature) ?? { ...feature, geometry: labelPlace(feature.geometry) }
+    const point = placed.get(feature) ?? {
+      ...feature,
+      geometry: labelPlace(feature.geometry && drawnShape(feature.geometry)),
+    }
     placed.set(feature, point)
     return point
   }

@@ -1,6 +1,7 @@
 import type { Feature } from 'geojson'
 import type { GeoJSONSource, GeoJSONSourceDiff } from 'maplibre-gl'
 import { drawnAttributes } from '@/styling/drawn-columns'
+import { drawnShape } from '../model/features'
 import type { LayerFeature, LayerFeatures } from '../model/types'
 
 /** Beyond this many changed features, sending the whole collection is quicker. */
@@ -9,7 +10,11 @@ const MAX_DIFF = 200
 const hasGeometry = (feature: LayerFeature): feature is Feature => feature.geometry !== null
 
 const drawable = (features: readonly LayerFeature[]): Feature[] =>
-  features.filter(hasGeometry).map((feature) => ({ ...feature, properties: drawnAttributes(feature.properties ?? {}) }))
+  features.filter(hasGeometry).map((feature) => ({
+    ...feature,
+    geometry: drawnShape(feature.geometry),
+    properties: drawnAttributes(feature.properties ?? {}),
+  }))
 
 /** The update from one collection to the next, found by identity; null when too much has changed. */
 export function featureDiff(before: LayerFeatures, after: LayerFeatures): GeoJSONSourceDiff | null {
