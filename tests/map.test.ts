@@ -1,3 +1,5 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
 import { GridDriver } from './support/grid'
@@ -259,6 +261,32 @@ test('Fit shows the whole world, and the north arrow turns with the map', async 
   await expect.poll(() => arrow.evaluate((svg) => new DOMMatrix(getComputedStyle(svg).transform).c)).toBeCloseTo(1)
   await renderer.evaluate((shown) => void shown.setBearing(0))
   await map.toggle('North Arrow')
+})
+
+test('Fit shows an object as it is in R by now, but neither waits for a busy R nor takes back a later move', async () => {
+  const width = async () => {
+    await map.drawn()
+    const [west = 0, , east = 0] = await map.bounds()
+    return east - west
+  }
+  await app.run('shown <- counties')
+  await map.add('shown')
+  await app.run('shown <- shown[shown$NAME == "Wake", ]')
+  await map.button('Fit to layers').click()
+  await expect.poll(width).toBeLessThan(2)
+
+  await map.jumpTo([0, 0], 2)
+  await app.run('shown <- counties')
+  const busy = app.run('file.create("busy"); while (!file.exists("go")) Sys.sleep(0.01)')
+  await expect.poll(() => existsSync(join(app.dir, 'busy'))).toBe(true)
+  await map.button('Fit to layers').click()
+  await expect.poll(width).toBeLessThan(2)
+  await map.jumpTo([-75, 30], 3)
+  const left = await map.bounds()
+  writeFileSync(join(app.dir, 'go'), '')
+  await busy
+  await expect.poll(async () => (await map.features('-fill')).length).toBeGreaterThan(50)
+  expect(await map.bounds()).toEqual(left)
 })
 
 test('each feature of a mixed layer is drawn as its own kind', async () => {

@@ -6,6 +6,7 @@ import { fitAllBbox } from '../model/fit'
 import { useSelectionStore } from '../model/selection-store'
 import { useSpatialStore } from '../model/spatial-store'
 import type { Bbox, ViewState } from '../model/types'
+import { refreshLayer } from '../stale-layers'
 
 /** Where web Mercator ends. */
 const MAX_LATITUDE = 85.051129
@@ -59,13 +60,27 @@ const served = { fitBoundsSignal: 0, fitTargetSignal: 0 }
 export function serveFitRequests(map: MapLibreMap): () => void {
   const fit = (box: Bbox | null) =>
     box && map.fitBounds([box[0], onMap(box[1]), box[2], onMap(box[3])], { padding: 40, duration: 500 })
+  const fitAll = () => fit(fitAllBbox(useSpatialStore.getState().layers, useSelectionStore.getState().selections))
+
+  /** At once, since R may be busy; and again if its shapes are others by now, unless the map was moved meanwhile. */
+  async function fitAllAsInR() {
+    fitAll()
+    let isLeft = false
+    const moves = map.on('movestart', () => {
+      isLeft = true
+    })
+    const visible = useSpatialStore.getState().layers.filter((layer) => layer.visible)
+    const checks = await Promise.all(visible.map(({ id }) => refreshLayer(id)))
+    moves.unsubscribe()
+    if (checks.includes('replaced') && !isLeft) fitAll()
+  }
 
   const serve = () => {
-    const { fitBoundsSignal, fitTargetSignal, fitTarget, layers } = useSpatialStore.getState()
+    const { fitBoundsSignal, fitTargetSignal, fitTarget } = useSpatialStore.getState()
     const fitsAll = fitBoundsSignal !== served.fitBoundsSignal
     const fitsTarget = fitTargetSignal !== served.fitTargetSignal
     Object.assign(served, { fitBoundsSignal, fitTargetSignal })
-    if (fitsAll) fit(fitAllBbox(layers, useSelectionStore.getState().selections))
+    if (fitsAll) void fitAllAsInR()
     if (fitsTarget) fit(fitTarget)
   }
   serve()
