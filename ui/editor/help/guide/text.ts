@@ -216,8 +216,8 @@ that you run yourself.
 2. Pick the model with the button at the top of the panel. The gauge beside it shows how much of the model's context
 window the conversation takes.
 
-To use another model of a cloud service, close Tervik and write the model's id into {ai-preferences.json}, which lies in
-the settings folder: {~/.config/tervik} on Linux.
+To use another model of a cloud service, pick any of its models, close Tervik and replace that model's id in
+{ai-preferences.json}. The file lies in the settings folder: {~/.config/tervik} on Linux.
 
 # What to ask
 
@@ -254,8 +254,8 @@ the console.
 
 - Its code can do **whatever yours can**: change or delete objects and files, read your data and reach the network.
 There is no undo, so save your project first.
-- **Stop**, or switching Autopilot off, ends the reply, and no further code runs. Code that is already running goes on until you interrupt it in the
-console.
+- **Stop**, or switching Autopilot off, ends the reply, and no further code runs. Code that is already running goes on
+until you interrupt it in the console.
 - Starting or opening a project stops the reply too. Autopilot is off whenever Tervik starts.
 
 # Tips
