@@ -87,7 +87,8 @@ of the panel shows or hides them.
 
 - Objects live in memory and are gone when R restarts. Save a **project** to keep them: its menu is at the right end
 of the toolbar.
-- An object that has vanished was removed or renamed. Running its line in your script brings it back.
+- An object that is missing was removed or renamed, was lost when R restarted, or is hidden by the eye or the search.
+Running its line in your script makes it anew.
 - Large data frames open quickly: the viewer fetches only the rows you are looking at.`,
 
   packages: `
@@ -151,7 +152,8 @@ Right-click a spatial object in the environment and choose **Send to spatial edi
 2. Drag its vertices, and press **Enter** when you are done. **Add another** draws a new shape.
 3. Press **Save Edits**. Until then R keeps the old shapes, and the same dialog can discard your edits.
 
-To draw into any layer, open it with **View/Edit** and press **Add Feature**.
+To draw new shapes into a layer of your session, open it with **View/Edit** and press **Add Feature**. A layer in a
+database takes no new ones.
 
 # Exporting the map
 
@@ -349,9 +351,9 @@ and a resolution.
 
 A row must match all filters, except that SDMX adds up the codes of one dimension, and a date stands for its whole day.
 Some servers ignore a filter; the import from an **OGC API** or **STAC** server then stops and names it.
-The **Row limit** is the most rows that are imported;
-for SDMX it counts the latest observations of each series, and Macrostrat always sends all it finds. When a server stops
-short of the limit although more rows may match, the console warns you.
+The **Row limit** is the most rows that are imported; for SDMX it counts the latest observations of each series, and
+Macrostrat always sends all it finds. When a server stops short of the limit although more rows may match, the console
+warns you.
 
 # A request of your own
 
