@@ -4,8 +4,10 @@
 .PREVIEW_ROWS <- 10000L
 
 .read_delimited_preview <- function(path, options) {
-  lines <- .read_delimited_lines(path, options, options$skip + 1L + .PREVIEW_ROWS)
-  .read_delimited(text = lines, options = options, arguments = .delimited_arguments(lines, options, whole = FALSE))
+  count <- options$skip + 1L + .PREVIEW_ROWS
+  lines <- .read_delimited_lines(path, options, count)
+  arguments <- .delimited_arguments(lines, options, whole = length(lines) < count)
+  .read_delimited(text = lines, options = options, arguments = arguments)
 }
 
 .read_workbook_preview <- function(read, path, options) {

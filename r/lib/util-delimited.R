@@ -137,15 +137,16 @@ tervik_read_csv <- function(source, sep = ",") {
   lines <- paste0(ifelse(continues, "\"", ""), table$lines[odd])
   is_regular <- .has_pattern(lines, row(pattern$cell))
   is_regular[opens] <- .has_pattern(lines[opens], "^(?:", pattern$cell, pattern$sep, ")*+", pattern$opening, "$")
-  # Within a line, only a row that lacks cells can have lost them.
-  full <- max(utils::head(table$width[table$ends], 5L))
-  stray <- odd[!is_regular & (opens | continues | table$width[odd] < full)]
+  has_inches <- .has_pattern(lines, "\\d\"[^\"]*\\d\"")
+  # Within a line, only a row that lacks cells can have lost them, unless all rows have.
+  full <- max(0L, utils::head(table$width[table$ends], 5L))
+  stray <- odd[!is_regular & (opens | continues | table$width[odd] < full | has_inches)]
   if (whole && table$is_endless) stray <- c(stray, length(table$lines))
 
   quoted_cell <- paste0("(?:^|", pattern$sep, ")", pattern$blank, "\"")
   if (length(odd) == length(marked) && !any(.has_pattern(table$lines[odd], quoted_cell))) {
     # A pair of inch marks, as in 2" x 4", swallows only itself.
-    return(length(stray) > 0L || any(.has_pattern(lines, "\\d\"[^\"]*\\d\"")))
+    return(length(stray) > 0L || any(has_inches))
   }
   if (length(stray) == 0L) return(FALSE)
   .delimited_stop(
@@ -180,9 +181,10 @@ tervik_read_csv <- function(source, sep = ",") {
     return(list(header = FALSE, skip = header, col.names = c(.header_names(table), added), colClasses = classes))
   }
   wide <- which(!is_padded)[1L]
+  advice <- if (width[1L] == 1L) "Choose another delimiter" else "Put a cell that holds the separator in quotation marks"
   .delimited_stop(
     table, rows[wide], "has ", width[-1L][wide], " cells, but the header in line ", header, " has ", width[1L],
-    ". Put a cell that holds the separator in quotation marks, or skip the lines above the table."
+    ". ", advice, ", or skip the lines above the table."
   )
 }
 
@@ -192,6 +194,10 @@ tervik_read_csv <- function(source, sep = ",") {
   starts <- which(!table$continues & !table$width %in% 0L)
   lines <- table$lines[utils::tail(starts, length(table$ends))]
   if (is_padded) return(all(.has_pattern(lines[-1L], "^\"\\d+\"")))
+  # One cell of several words is a title, or the names between other separators.
+  if (!.has_pattern(lines[1L], table$pattern$sep, "|\"") && .has_pattern(lines[1L], "\\S[ ;|\t]+\\S")) return(FALSE)
+  # A separator in quotation marks is no open one.
+  if (nzchar(table$quote)) lines <- gsub("\"[^\"]*(\"|$)", "", lines, useBytes = TRUE)
   has_blank <- .has_pattern(lines, table$pattern$sep, " [[:alpha:]]")
   has_blank[1L] || !all(has_blank[-1L])
 }

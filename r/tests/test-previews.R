@@ -63,6 +63,7 @@ test_that("files that read.csv() gets right are left to it", {
   zipped <- memCompress(charToRaw("a,b\n1,2\n"), "bzip2")
   right <- list(
     written(cars, sep = ","), written(cars, sep = ",", quote = FALSE), zipped,
+    written(data.frame(town = c("Bern, BE", "Chur, GR")), sep = ","),
     written(texts, sep = ",", na = "", qmethod = "double"),
     written(texts, sep = ",", row.names = FALSE, qmethod = "double"),
     "a,b,c\n1,2,3\n4\n5,6\n", "a,b,\n1,2,\n", "a,b\n1,\"5'11\"\"\"\n", 'a,b,c\n1,foo "x, y" bar,3\n',
@@ -94,9 +95,14 @@ test_that("other files are read by arguments of their own, or refused with their
     "a,b\n\"x\ny\",1\n\"Lee,5\nBo,6\n" = "^Line 4 has a quotation mark",
     "a,b\nLee, Al,5\n" = "^Line 2 has 3 cells, but the header in line 1 has 2",
     "a,b,c\n1,2,3\n1,2,3\n1,2,3\n1,2,3\n1,2,3\n1,Lee, Al,3\n" = "^Line 7 has 4 cells",
-    "a note\na,b,c\n1,2,3\n" = "^Line 2 has 3 cells"
+    "a note\na,b,c\n1,2,3\n" = "^Line 2 has 3 cells",
+    "a note\na,b\n1,2\n" = "^Line 2 has 2 cells, .* Choose another delimiter, or skip the lines above",
+    "town;size\nBern;3,5\nChur;4,2\n" = "^Line 2 has 2 cells, .* Choose another delimiter"
   )
   for (content in names(refused)) expect_match(layout_of(content), refused[[content]])
+  expect_match(layout_of("\"Lee, Al\",5'11\",6'2\"\n", header = FALSE), "^Line 1 has a quotation mark")
+  layout_of("a,b\n1,\"x\n")
+  expect_match(preview("table", "csv")$error, "^Line 2 has a quotation mark")
 })
 
 expect_workbook <- function(name, format) {
