@@ -57,9 +57,10 @@ tervik_read_ogcapi <- function(items_url, max_items = 5000L, time_field = "datet
   items <- page$parsed[["features"]]
   is_lost <- function(item) is.numeric(item[["id"]]) && !"id" %in% names(item[["properties"]])
   if (!all(vapply(items, is_lost, NA))) return(.reader_read_features(page$text))
-  rows <- .reader_read_features(page$text, fid_column_name = "id")
-  rows$id <- utils::type.convert(rows$id, as.is = TRUE, numerals = "no.loss")
-  rows[c("id", setdiff(names(rows), "id"))]
+  rows <- .reader_read_features(page$text, fid_column_name = ".fid")
+  # It does give one where an id is negative or too long.
+  if (!"id" %in% names(rows)) rows$id <- utils::type.convert(rows$.fid, as.is = TRUE, numerals = "no.loss")
+  rows[c("id", setdiff(names(rows), c("id", ".fid")))]
 }
 
 # The filters of an address, by field; `limit` and `f` are our own.
@@ -108,6 +109,8 @@ tervik_read_ogcapi <- function(items_url, max_items = 5000L, time_field = "datet
 .ogcapi_times <- function(values) {
   if (inherits(values, c("Date", "POSIXct"))) return(as.numeric(as.POSIXct(values)))
   text <- gsub("/", "-", sub("T", " ", values, fixed = TRUE), fixed = TRUE)
+  # Ids may begin like a date, and strptime() takes "05-01-2020" for a day of the year 5.
+  text[!grepl("^\\d{4}-\\d\\d?-\\d\\d?( \\d\\d?:[^-]*(-\\d\\d:?(\\d\\d)?)?)?$", text)] <- NA
   seconds <- function(format) as.numeric(as.POSIXct(strptime(text, format, tz = "UTC")))
   ifelse(is.na(seconds("%Y-%m-%d %H:%M")), seconds("%Y-%m-%d"), seconds("%Y-%m-%d %H:%M"))
 }

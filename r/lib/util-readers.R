@@ -87,9 +87,15 @@
   repeat {
     reply <- tryCatch(fetch(size), error = identity)
     if (!inherits(reply, "error")) return(list(reply = reply, size = size))
-    if (size <= min_page) .reader_stop(failure(size), ": ", conditionMessage(reply))
+    if (size <= min_page || .reader_is_final(reply)) .reader_stop(failure(size), ": ", conditionMessage(reply))
     size <- max(min_page, size %/% 2L)
   }
+}
+
+# Whether a smaller page would fail as well: nobody answers, or the address is refused.
+.reader_is_final <- function(error) {
+  inherits(error, paste0("httr2_http_", c(401L, 403L, 404L))) ||
+    grepl("resolve host|connect to|with 0 bytes", conditionMessage(error))
 }
 
 # The pages of records as one table; columns may be nested, or missing from a page. Services may send the numbers of

@@ -203,6 +203,7 @@ test('OGC API: what servers do that take a request their own way', SLOW, async (
   const feature = (id: unknown, properties: object) => ({ type: 'Feature', id, geometry: null, properties })
   const numbered = [1, 2, 3].map((id) => feature(id + 9e15, { name: `n${id}` }))
   const observed = feature('o', { datetime: '2003-05-01T10:00:00Z', 'wind speed': 7.14159, station: 'Ab*' })
+  const asked: string[] = []
   const baseUrl = await serve((request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '', baseUrl)
     const [, , collection = ''] = pathname.split('/')
@@ -212,16 +213,21 @@ test('OGC API: what servers do that take a request their own way', SLOW, async (
       capped: { features: numbered.slice(offset, offset + 1), links: offset < 2 ? next(offset + 1) : [] },
       repeating: { features: numbered, links: next(offset + 3) },
       deaf: { features: [observed] },
+      negative: { features: [feature(-1, {}), feature(5, {})] },
     }
+    asked.push(collection)
+    if (collection === 'absent') return response.writeHead(404).end()
     if (collection === 'capped' && limit > 100) return response.writeHead(400).end('{"code": "limit too high"}')
     response.end(JSON.stringify({ type: 'FeatureCollection', ...replies[collection] }))
   })
   const read = (collection: string, ...filters: ConnectorFilter[]) =>
     ogcapi.buildCode({ collection }, queryOf(...filters), 'x', { baseUrl, apiKeys: {} })
   const ids = 'list(names(x)[1], format(x$id, digits = 16), x$name)'
-  const { capped, repeating, ...heard } = await runReaders({
+  const { capped, repeating, negative, absent, ...heard } = await runReaders({
     capped: `${read('capped')}; ${ids}`,
     repeating: `${read('repeating')}; ${ids}`,
+    negative: `${read('negative')}; list(names(x), x$id)`,
+    absent: read('absent'),
     time: read('deaf', filter('datetime', 'after', '2004-01-01')),
     speed: read('deaf', filter('wind speed', 'eq', '4')),
     station: read('deaf', filter('station', 'is', 'b')),
@@ -235,6 +241,12 @@ test('OGC API: what servers do that take a request their own way', SLOW, async (
   const whole = ['id', ['9000000000000001', '9000000000000002', '9000000000000003'], ['n1', 'n2', 'n3']]
   expect(capped).toEqual({ value: whole, said: [] })
   expect(repeating).toEqual({ value: whole, said: ['The server sent only 3 rows; more may match.'] })
+  expect(negative.value).toEqual([
+    ['id', 'geometry'],
+    [-1, 5],
+  ])
+  expect(absent.error).toContain('HTTP 404')
+  expect(asked.filter((collection) => collection === 'absent')).toHaveLength(1)
   expect(heard).toMatchObject({
     time: {
       error: expect.stringMatching(/^The server ignored the filter on datetime: it sent a row with "2003-05-01/),
@@ -258,6 +270,8 @@ test('R takes no row for wrong that only spells the value otherwise', SLOW, asyn
     [differs('as.Date(c("2020-01-05", "2019-12-30", NA))', '2020-01-05')]: [false, true, false],
     [differs('as.POSIXct(c("2020-01-04 20:00", "2020-01-02 20:00"), tz = "UTC")', day)]: [false, true],
     [differs('c("2020-01-01", "2019-01-01")', '2020-01-01T00:00:00Z/..')]: [false, true],
+    [differs('c("05/01/2020", "2019-12-05T10:00:00Z/2020-02-01T10:00:00Z")', day)]: [false, false],
+    [differs('c("2020-01-05-12", "2020-01-05-13")', '2020-01-05-12')]: [false, true],
     [differs('list(1, 2)', '1')]: [false],
   }
   const outcomes = await runReaders(Object.fromEntries(Object.keys(cases).map((code) => [code, code])))
