@@ -161,13 +161,13 @@ export function serveOData(): Promise<StandIn> {
     if (path === '/') {
       return {
         value: [
-          { name: ODD, url: 'Sightings' },
+          { name: ODD, url: 'sets/Sightings' },
           { name: 'Me', kind: 'Singleton' },
         ],
       }
     }
     if (path === '/$metadata') return ODATA_SCHEMA
-    if (path !== '/Sightings') return undefined
+    if (path !== '/sets/Sightings') return undefined
     const found = where(rows, params.get('$filter'), {
       [`who eq ${ODD_SQL} and n le 500`]: (row) => isOdd(row) && row.n <= 500,
       'odd eq true and seen eq 2024-01-04T00:00:00Z': (row) => isOdd(row) && row.seen === '2024-01-04T00:00:00',

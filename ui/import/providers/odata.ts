@@ -34,7 +34,9 @@ async function declaredTypes(baseUrl: string, entitySet = ''): Promise<Map<strin
     elems(schema, element).find((one) => one.getAttribute('Name') === name)
 
   const types = new Map<string, string>()
-  let entity = named('EntityType', localName(named('EntitySet', entitySet)?.getAttribute('EntityType')))
+  // The address of a set ends in its name.
+  const set = named('EntitySet', entitySet.replace(/.*\//s, ''))
+  let entity = named('EntityType', localName(set?.getAttribute('EntityType')))
   for (const seen = new Set<Element>(); entity && !seen.has(entity); ) {
     seen.add(entity)
     for (const property of childElems(entity, 'Property')) {
