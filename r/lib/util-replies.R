@@ -66,7 +66,8 @@ tervik_refusal <- function(response) {
 .json_quote_long <- function(text) {
   # Most replies have none, and this is quicker to look for.
   if (!grepl(paste0(":\\s*-?", .LONG_NUMBER), text, perl = TRUE, useBytes = TRUE)) return(text)
-  any_name <- '"(?:[^"\\\\]++|\\\\.)*+"'
+  # Begun at every quotation mark within a long text, the search would take minutes.
+  any_name <- '(?<=[{,\\s])"(?:[^"\\\\]++|\\\\.)*+"'
   quote <- function(name, number) {
     text <- gsub(paste0(name, "\\s*:\\s*\\K(", number, ")"), '"\\1"', text, perl = TRUE, useBytes = TRUE)
     Encoding(text) <- "UTF-8"

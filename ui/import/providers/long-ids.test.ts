@@ -24,3 +24,9 @@ test('ids that R would round to one number arrive as texts, the same on every pa
     expect(value).toEqual([IDS, IDS.map(() => expect.closeTo(1.23456789)), `"n": ${IDS[0]}`])
   }
 })
+
+test('a long text full of quotation marks holds nothing up', async () => {
+  const text = String.raw`paste0('{"t":"', strrep('a\\"', 2e5), '","id":12345678901234567}')`
+  const { ending } = await runReaders({ ending: `sub('.*,', '', .json_quote_long(${text}))` })
+  expect(ending.value).toBe('"id":"12345678901234567"}')
+})
