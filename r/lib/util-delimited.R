@@ -167,9 +167,9 @@ tervik_read_csv <- function(source, sep = ",") {
   surplus <- width[-1L] - width[1L]
   if (all(surplus <= 0L)) return(list())
 
-  # Separators at the end of a row add nothing to it.
+  # Separators at the end of a row add nothing to it. Blanks there are no cells in the first place.
   is_padded <- surplus <= 0L
-  for (count in unique(surplus[!is_padded])) {
+  for (count in if (nzchar(table$options$sep)) unique(surplus[!is_padded])) {
     same <- surplus == count
     end <- paste0("(?:", table$pattern$sep, table$pattern$blank, "){", count, "}$")
     is_padded[same] <- .has_pattern(table$lines[rows[same]], end)

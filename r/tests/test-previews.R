@@ -73,6 +73,7 @@ test_that("files that read.csv() gets right are left to it", {
   for (content in right) expect_length(layout_of(content), 0L)
   expect_length(layout_of("a note, and more, of it\n1,2\n", skip = 1, header = FALSE), 0L)
   expect_length(layout_of("x y\n1 5'11\"\n2 \"a b\"\n", sep = ""), 0L)
+  expect_length(layout_of("x  y\nr1 1 2 \nr2 3 4 \n", sep = ""), 0L)
 })
 
 test_that("other files are read by arguments of their own, or refused with their line", {
