@@ -94,8 +94,8 @@
 
 # Whether a smaller page would fail as well: nobody answers, or the address is refused.
 .reader_is_final <- function(error) {
-  inherits(error, paste0("httr2_http_", c(401L, 403L, 404L))) ||
-    grepl("resolve host|connect to|with 0 bytes", conditionMessage(error))
+  if (inherits(error, "httr2_http")) return(inherits(error, paste0("httr2_http_", c(401L, 403L, 404L))))
+  grepl("resolve host|connect to|timed out .* with 0 ", conditionMessage(error))
 }
 
 # The pages of records as one table; columns may be nested, or missing from a page. Services may send the numbers of
