@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { filter, queryOf } from '../../../tests/support/queries'
 import { newFilter, pointFields, withField, withPoint } from './filter-edits'
-import { defaultOpsFor, fieldKind, UNREADABLE, unsentIssue } from './query'
+import { completeFilters, defaultOpsFor, fieldKind, UNREADABLE, unsentIssue } from './query'
 
 test.each([
   ['timestamp', ['esriFieldTypeDate', 'floating_timestamp', 'dateTime', 'time']],
@@ -46,4 +46,5 @@ test.each([
   [filter('n', 'eq', ''), undefined],
 ])('a value that would not be sent is an issue: %#', (given, issue) => {
   expect(unsentIssue(queryOf(given))).toBe(issue)
+  expect(completeFilters(queryOf(given))).toEqual([])
 })

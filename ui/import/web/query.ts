@@ -73,8 +73,8 @@ export function fieldKind(type = ''): FieldKind {
 
 export const isRangeOp = (op: FilterOp): boolean => op === 'between' || op === 'dateBetween'
 
-/** Stands for what a number or date box shows without being able to read it. Nobody can type it. */
-export const UNREADABLE = '\0'
+/** Stands for what a number or date box shows and can't read. Nobody can type it, and code takes it for nothing. */
+export const UNREADABLE = '\n'
 
 function isCompleteFilter({ op, value, value2 = '', values }: ConnectorFilter): boolean {
   if (op === 'isAnyOf') return values.length > 0
