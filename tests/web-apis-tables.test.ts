@@ -254,6 +254,16 @@ describe('the browser', () => {
     await box.fill('60')
     expect(await load().isEnabled()).toBe(true)
     expect(await web.code()).toMatch(/"n\W+60/)
+
+    await web.addFilter('seen', 'on')
+    const { keyboard } = app.page
+    await web.dialog().getByLabel('Value', { exact: true }).last().focus()
+    await keyboard.type('02')
+    await web.dialog().getByLabel('Variable name').focus()
+    await web.dialog().getByText('The filter on seen holds no date.').waitFor()
+    await web.dialog().getByLabel('Value', { exact: true }).last().focus()
+    await keyboard.press('Backspace')
+    await expect.poll(() => load().isEnabled()).toBe(true)
   })
 
   test('drops metadata that come after the user has moved on', async () => {

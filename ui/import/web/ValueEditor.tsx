@@ -48,8 +48,9 @@ export function ValueEditor({ filter, distinct, onChange }: ValueEditorProps) {
         // What the box can't read must stay in it.
         value={filter[key]?.replace(UNREADABLE, '') ?? ''}
         onChange={read}
-        // Half a date changes no value, and so tells nobody.
+        // Half a date changes no value, and so tells nobody; nor does it when it is erased.
         onBlur={read}
+        onKeyUp={(event) => filter[key] === UNREADABLE && read(event)}
       />
     )
   }
