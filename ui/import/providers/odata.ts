@@ -91,9 +91,11 @@ export const odataProvider: ApiProvider = {
   opsFor: defaultOpsFor,
 
   async listLevel(_level, _sel, { baseUrl }) {
+    // Some services give whole addresses.
+    const addressOf = (entry: JsonObject) => textAt(entry, 'url').replace(`${baseUrl}/`, '') || textAt(entry, 'name')
     return objectsAt(await getJson(`${baseUrl}/`, { $format: 'json' }), 'value')
       .filter(({ name, kind = 'EntitySet' }) => name && kind === 'EntitySet')
-      .map((entry) => ({ value: textAt(entry, 'url') || textAt(entry, 'name'), label: textAt(entry, 'name') }))
+      .map((entry) => ({ value: addressOf(entry), label: textAt(entry, 'name') }))
   },
 
   async getMetadata({ entitySet }, { baseUrl }) {
