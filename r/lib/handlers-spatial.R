@@ -133,14 +133,21 @@ tervik_linearize <- function(x) {
 
 # `x` with geometries of the type `to`. sf takes the row of an empty geometry for that of its neighbour.
 tervik_cast <- function(x, to) {
-  # Of mixed types sf would keep only first parts; the inner cast makes them one type.
-  cast <- function(layer) sf::st_cast(sf::st_cast(layer), to)
+  cast <- function(layer) {
+    # Of mixed types sf would keep only first parts, so they become one type.
+    layer <- sf::st_cast(layer)
+    # On the way from several lines to their points sf loses count of the rows.
+    if (to == "POINT" && inherits(sf::st_geometry(layer), "sfc_MULTILINESTRING")) layer <- sf::st_cast(layer, "MULTIPOINT")
+    sf::st_cast(layer, to)
+  }
   empty <- which(sf::st_is_empty(x))
   if (length(empty) == 0L) return(cast(x))
   full <- setdiff(seq_along(sf::st_geometry(x)), empty)
   parts <- sf::st_sf(row = full, geometry = sf::st_geometry(x)[full])
   if (length(full) > 0L) parts <- cast(parts)
-  blank <- getExportedValue("sf", paste0("st_", tolower(to)))()
+  # In other dimensions than its neighbours' it would garble them.
+  dimensions <- sub("XY", "", .tervik_dimensions(sf::st_geometry(x)[c(full, empty)])[1L])
+  blank <- sf::st_as_sfc(paste(to, dimensions, "EMPTY"))[[1L]]
   rows <- c(parts$row, empty)
   geometry <- c(unclass(sf::st_geometry(parts)), rep(list(blank), length(empty)))
   sorted <- .tervik_rebuild_sfc(geometry[order(rows)], sf::st_crs(x))

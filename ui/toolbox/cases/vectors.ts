@@ -77,6 +77,8 @@ export const VECTOR_CASES: Case[] = [
     { ds: 'gappy', geomtype: 'POLYGON' },
     'identical(out$id, c(1:3, 3:4)) && near(ha(out), c(1, 0, 1, 1, 1)) && near(sf::st_bbox(out[5, ])[1], 500600, 1e-9)',
   ],
+  ['sf-cast', { ds: 'gappy_z', geomtype: 'POLYGON' }, 'all(vapply(out$geometry, inherits, NA, "XYZ"))'],
+  ['sf-cast', { ds: 'tracks', geomtype: 'POINT' }, 'identical(out$id, rep(1:3, c(4, 1, 2)))'],
   ['sf-points-from-cols', { ds: 'xyz' }, 'near(sf::st_coordinates(out), unlist(xyz[1:2])) && sf::st_is_longlat(out)'],
   [
     'sf-points-from-cols',
