@@ -78,8 +78,9 @@
   .tervik_rebuild_sfc(unwrapped, sf::st_crs(lonlat))
 }
 
-# An edge in degrees that goes nearly round the world means the short way across 180, unless it frames the world.
-.tervik_is_short_way <- function(steps) abs(Re(steps)) > 350 & !(abs(Re(steps)) > 359 & Im(steps) == 0)
+# An edge in degrees that goes nearly round the world means the short way across 180, unless it follows a parallel: that
+# is how a box round data from all over the world is drawn.
+.tervik_is_short_way <- function(steps) abs(Re(steps)) > 350 & Im(steps) != 0
 
 .TERVIK_AREAS <- c("POLYGON", "MULTIPOLYGON", "CURVEPOLYGON", "MULTISURFACE")
 

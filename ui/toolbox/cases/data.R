@@ -45,13 +45,14 @@ lands <- sf::st_sf(
     land(-165, 66, -95, 72, -60, 49, -80, 25, -97, 16, -105, 20, -125, 40, -125, 49, -165, 66), land(-54, 2, -52, 2, -52, 6, -54, 6, -54, 2),
     land(0, 43, 7, 43, 7, 49, 0, 49, 0, 43), land(8, 44, 40, 44, 78, 8, 105, 10, 120, 30, 180, 66, 100, 77, 10, 60, 8, 44),
     land(95, 5, 141, -3, 141, -9, 115, -9, 95, 5), land(114, -22, 142, -11, 153, -28, 140, -38, 115, -34, 114, -22),
-    sf::st_multipolygon(list(list(cbind(c(177, 180, 180, 177, 177), c(-19, -19, -16, -16, -19))), list(cbind(c(-180, -179, -179, -180, -180), c(-19, -19, -16, -16, -19))))),
+    sf::st_multipolygon(list(list(cbind(c(177, 180, 180, 177, 177), c(-19, -19, -16, -16, -19))), list(cbind(c(-180, -179, -179, -180, -180), c(-19, -19.1, -16.1, -16, -19))))),
     land(-180, -90, 180, -90, 180, -70, 0, -70, -180, -70, -180, -90), crs = 4326
   )
 )
 fiji <- lands[7, ]
 fiji_m <- sf::st_transform(fiji, 3832)
 fiji_unsplit <- sf::st_transform(fiji_m, 4326)
+world_box <- sf::st_sf(geometry = sf::st_as_sfc(sf::st_bbox(c(xmin = -175.2, ymin = -60, xmax = 179.4, ymax = 90), crs = 4326)))
 arctic <- sf::st_sf(geometry = sf::st_buffer(sf::st_sfc(sf::st_point(c(0, 0)), crs = 3413), 3e6))
 stations <- sf::st_as_sf(data.frame(id = 1:60, expand.grid(x = seq(-175, 155, 30), y = seq(50, 90, 10))), coords = c("x", "y"), crs = 4326)
 overseas <- sf::st_sf(geometry = sf::st_combine(lands[2:3, ]))

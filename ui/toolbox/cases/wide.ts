@@ -16,6 +16,7 @@ export const WIDE_CASES: Case[] = [
   ['sf-clip', { ds1: 'fiji_m', ds2: 'lands' }, 'near(extent(out), extent(fiji_m))'],
   ['sf-clip', { ds1: 'lands', ds2: 'fiji_m' }, 'near(extent(out), 12) && near(sf::st_bbox(out)[1], -180)'],
   ['sf-clip', { ds1: 'lands', ds2: 'fiji_unsplit' }, 'near(extent(out), 12)'],
+  ['sf-clip', { ds1: 'stations', ds2: 'world_box' }, 'identical(out$id, 1:60)'],
   ['sf-clip', { ds1: 'stations', ds2: 'arctic' }, 'identical(out$id, 25:60)'],
   ['sf-union-dissolve', { ds: 'lands' }, 'near(extent(out), extent(lands))'],
   ['sf-union-merge', { ds1: 'squares_deg', ds2: 'lands' }, 'near(extent(out), extent(lands))'],
