@@ -75,6 +75,7 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
 
 # The features of `y` near `x`, in its CRS. Without any it is one row of NA, since sf can't subtract nothing.
 .near_layer <- function(y, x) {
+  if (!.in_degrees(x) && sf::st_crs(y) == sf::st_crs(x) && length(sf::st_geometry(y)) > 0L) return(y)
   found <- .near(sf::st_geometry(y), sf::st_crs(x), sf::st_bbox(x), .lonlat_around(sf::st_geometry(x)))
   .with_geometry(if (is.data.frame(y)) y[found$rows, ], found$geometry)
 }

@@ -32,6 +32,7 @@ export const VECTOR_CASES: Case[] = [
   ['sf-union-dissolve', { ds: 'nc', calccrs: '5070' }, 'nrow(out) == 1 && near(ha(out), sum(ha(nc)), 1e-4)'],
   ['sf-union-merge', pair, `nrow(out) == 1 && ${hectares('17')}`],
   ['sf-difference', pair, 'near(sort(ha(out)), c(6, 7, 7, 7))'],
+  ['sf-difference', { ds1: 'three', ds2: 'nc_m' }, 'identical(out, suppressWarnings(sf::st_difference(three, nc_m)))'],
   ['sf-erase', pair, hectares('6, 5')],
   ['sf-clip', pair, hectares('2, 3')],
   [
