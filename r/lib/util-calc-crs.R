@@ -23,17 +23,18 @@ tervik_transform <- function(x, crs) {
 }
 
 # Loading terra lets PROJ download datum grids. When PROJ itself finds out that it can't, it loses a vertex, and takes
-# the others up to 100 m away. So this asks first, at most once a minute.
+# the others up to 100 m away. So this asks first, at most once a minute, and less often where the answer takes long.
 .grids_in_reach <- local({
-  asked <- -Inf
+  ask_again <- -Inf
   answer <- TRUE
   function() {
     if (!suppressWarnings(sf::sf_proj_network())) return(TRUE)
-    now <- as.numeric(Sys.time())
-    if (now - asked < 60) return(answer)
+    now <- function() as.numeric(Sys.time())
+    asked <- now()
+    if (asked < ask_again) return(answer)
     before <- answer
-    answer <<- !is.null(.or_else(curlGetHeaders(sf::sf_proj_network(TRUE), timeout = 5L)))
-    asked <<- now
+    answer <<- !is.null(.or_else(curlGetHeaders(sf::sf_proj_network(TRUE), timeout = 3L)))
+    ask_again <<- now() + 60 + 200 * (now() - asked)
     if (before && !answer) message("PROJ can't download its datum grids, so coordinates may be some metres off.")
     answer
   }
