@@ -14,7 +14,7 @@
   if (!any(past)) return(lonlat)
   turns <- floor((sf::st_bbox(lonlat)[c(1L, 3L)] + 180) / 360)
   parts <- lapply(turns[[1L]]:turns[[2L]], function(turn) .cut_out(lonlat[past] - c(360 * turn, 0), list(world)))
-  lonlat[past] <- .mapply(function(...) .join(Filter(length, list(...))), parts, NULL)
+  lonlat[past] <- .mapply(function(...) .join(Filter(base::length, list(...))), parts, NULL)
   lonlat
 }
 
@@ -128,7 +128,7 @@
 }
 
 .join <- function(pieces) {
-  if (length(pieces) > 0L) Reduce(c, pieces) else sf::st_geometrycollection()
+  if (length(pieces) > 0L) Reduce(base::c, pieces) else sf::st_geometrycollection()
 }
 
 # In another CRS a narrow shape may cross itself.

@@ -32,13 +32,14 @@
 .tervik_rebuild_sfc <- function(geometries, crs) {
   attributes(geometries) <- NULL
   # Mixed dimensions pass only through c().
-  .or_else(sf::st_sfc(geometries, crs = crs), sf::st_set_crs(do.call(c, lapply(geometries, sf::st_sfc)), crs))
+  .or_else(sf::st_sfc(geometries, crs = crs), sf::st_set_crs(do.call(base::c, lapply(geometries, sf::st_sfc)), crs))
 }
 
 # "XY", "XYZ", "XYM" or "XYZM" for each geometry. They can differ: a file's missing geometries are read as "XY".
 # sf hands a whole column to GEOS and GDAL in the dimensions of its first geometry, which garbles the others.
 .tervik_dimensions <- function(geometry) {
-  vapply(unclass(geometry), class, character(3L), USE.NAMES = FALSE)[1L, ]
+  # A text that the user has named `class` would be taken for the name of a function.
+  vapply(unclass(geometry), base::class, character(3L), USE.NAMES = FALSE)[1L, ]
 }
 
 # Without Z, and without M, which GEOS refuses.
