@@ -2,7 +2,7 @@
 # named tervik_.
 
 # `x` in another CRS.
-tervik_transform <- function(x, crs) {
+tervik_transform <- function(x, crs, on_loss = message) {
   unprojects <- .tervik_is_projected(sf::st_crs(x)) && .in_degrees(sf::st_crs(crs))
   if (unprojects) x <- .with_geometry(x, .slit_at_poles(sf::st_geometry(x)))
   # The area keeps GDAL from using again what it found while PROJ was still asking in vain.
@@ -13,7 +13,7 @@ tervik_transform <- function(x, crs) {
   }
   finite <- function(part) sum(is.finite(part))
   count <- function(layer) sum(rapply(unclass(sf::st_geometry(layer)), finite, how = "unlist"))
-  if (count(moved) < count(x)) message("Vertices that have no place in the new CRS were left out.")
+  if (count(moved) < count(x)) on_loss("Vertices that have no place in the new CRS were left out.")
   if (unprojects) .with_geometry(moved, .within_180(sf::st_geometry(moved), sf::st_geometry(x))) else moved
 }
 

@@ -26,8 +26,15 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
   if (.is_void(geometry)) {
     geometry <- sf::st_set_crs(.plane(geometry), crs)
   } else if (sf::st_crs(geometry) != crs) {
-    geometry <- tervik_transform(.with_short_edges(.torn(geometry, crs)), crs)
-    .refuse_torn(geometry)
+    refuse <- function(...) {
+      stop(
+        crs$Name, " can't hold all of the data; take the first layer to EPSG:4326 with CRS Transform, ",
+        "or choose another Calculation CRS",
+        call. = FALSE
+      )
+    }
+    geometry <- tervik_transform(.with_short_edges(.torn(geometry, crs)), crs, on_loss = refuse)
+    if (.is_torn(geometry)) refuse()
     geometry <- .mended(if (.in_degrees(crs)) .within_180(geometry) else geometry)
   }
   .with_geometry(layer, geometry)
@@ -45,7 +52,7 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
 }
 
 # Far from its home a projection may still tear shapes apart. Then the middle of a long edge is far from both its ends.
-.refuse_torn <- function(geometry) {
+.is_torn <- function(geometry) {
   long_edges <- function(ring) {
     vertices <- .tervik_vertices(ring)
     long <- which(Mod(diff(vertices)) > 1e6)
@@ -53,16 +60,11 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
   }
   shapes <- unclass(geometry)[which(sf::st_dimension(geometry) > 0)]
   ends <- matrix(as.complex(rapply(shapes, long_edges, how = "unlist")), nrow = 2L)
-  if (length(ends) == 0L) return(invisible())
+  if (length(ends) == 0L) return(FALSE)
   lonlat <- function(at) .tervik_project_points(cbind(Re(at), Im(at)), sf::st_crs(geometry), 4326L)
   from <- lonlat(ends[1L, ])
   is_whole <- .km_between(from, lonlat(colMeans(ends))) < 2 * .km_between(from, lonlat(ends[2L, ])) + 1
-  if (isTRUE(all(is_whole))) return(invisible())
-  stop(
-    sf::st_crs(geometry)$Name, " can't hold all of the data; take the first layer to EPSG:4326 with CRS Transform, ",
-    "or choose another Calculation CRS",
-    call. = FALSE
-  )
+  !isTRUE(all(is_whole))
 }
 
 # An edge is straight in its own CRS only: elsewhere it takes vertices to follow it, to a millionth of the extent.

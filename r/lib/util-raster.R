@@ -183,8 +183,8 @@
 
 # For generated code: `x`, a layer or a SpatRaster, as terra wants it beside `raster`. Given two systems, terra answers
 # with NA or not at all. A raster is not warped in passing: that takes a method and a grid, which are the user's to
-# choose.
-tervik_match_crs <- function(x, raster) {
+# choose. `if_far` gets the notice that none of the layer is near the raster.
+tervik_match_crs <- function(x, raster, if_far = message) {
   is_raster <- inherits(x, "SpatRaster")
   own <- if (is_raster) x else terra::vect(x)
   systems <- c(terra::crs(own), terra::crs(raster))
@@ -192,17 +192,17 @@ tervik_match_crs <- function(x, raster) {
   grids <- lapply(systems, function(crs) terra::rast(nrows = 1, ncols = 1, crs = crs))
   if (terra::compareGeom(grids[[1L]], grids[[2L]], ext = FALSE, stopOnError = FALSE)) return(own)
   if (is_raster) stop("The second raster has another CRS; reproject it first", call. = FALSE)
-  terra::vect(.beside_raster(x, raster))
+  terra::vect(.beside_raster(x, raster, if_far))
 }
 
 # All features of a layer in the CRS of `raster`, those far from it without a shape.
-.beside_raster <- function(x, raster) {
+.beside_raster <- function(x, raster, if_far) {
   geometry <- .tervik_flatten(sf::st_geometry(x))
   extent <- .tervik_raster_extent(raster)
   crs <- sf::st_crs(terra::crs(raster))
   near <- .near(geometry, crs, extent, .tervik_extent_lonlat(extent, crs) %||% .TERVIK_WORLD)
   rows <- near$rows[!sf::st_is_empty(near$geometry)]
-  if (length(rows) == 0L) message("None of the features comes near the raster.")
+  if (length(rows) == 0L) if_far("None of the features comes near the raster.")
   kind <- max(0, sf::st_dimension(geometry), na.rm = TRUE)
   placed <- rep(list(list(sf::st_point(), sf::st_linestring(), sf::st_polygon())[[kind + 1]]), length(geometry))
   placed[rows] <- unclass(near$geometry)[!sf::st_is_empty(near$geometry)]

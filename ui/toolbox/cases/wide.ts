@@ -30,6 +30,7 @@ export const WIDE_CASES: Case[] = [
     { ds: 'far_stops', dist: '1', units: 'kilometers' },
     'all(abs(as.numeric(sf::st_distance(far_stops, sf::st_boundary(out), by_element = TRUE)) / 1000 - 0.97) < 0.035)',
   ],
+  ['raster-crop', { r: 'usa', v: 'fiji' }, /None of the features comes near the raster/],
   [
     'raster-mask',
     { r: 'usa', v: 'lands' },

@@ -1,4 +1,5 @@
 /** What the tables of raster operations share. */
+import { call } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { MetaByField, ToolOperation, ToolValues } from '../model'
 import { dataset } from './fields'
@@ -20,11 +21,11 @@ export const rr = (values: ToolValues, meta: MetaByField, field = 'r', fallback 
 export const sfRef = (values: ToolValues, meta: MetaByField, field: string) => dsRef(values, meta, field, 'sf_data')
 
 /** Given two reference systems, terra answers with NA or not at all. */
-export const matched = (input: string, grid: string) => `tervik_match_crs(${input}, ${grid})`
+export const matched = (input: string, grid: string, more?: string) => call('tervik_match_crs', input, grid, more)
 
 /** The layer of a field, as terra wants it beside the raster of the field "r". */
-export const matchedLayer = (values: ToolValues, meta: MetaByField, field: string) =>
-  matched(sfRef(values, meta, field), rr(values, meta))
+export const matchedLayer = (values: ToolValues, meta: MetaByField, field: string, more?: string) =>
+  matched(sfRef(values, meta, field), rr(values, meta), more)
 
 export function terraCrs(typed: string | undefined): string {
   const crs = (typed || '4326').trim()

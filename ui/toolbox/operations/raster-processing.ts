@@ -71,7 +71,12 @@ export const processingOps = yielding('raster', [
     ],
     expression(v, meta) {
       if (v.by !== 'extent')
-        return call('terra::crop', rr(v, meta), matchedLayer(v, meta, 'v'), v.mask !== 'false' && 'mask = TRUE')
+        return call(
+          'terra::crop',
+          rr(v, meta),
+          matchedLayer(v, meta, 'v', 'if_far = stop'),
+          v.mask !== 'false' && 'mask = TRUE',
+        )
       const bounds = Object.entries(BOUNDS).map(([bound, fallback]) => num(v[bound], fallback))
       return call('terra::crop', rr(v, meta), call('terra::ext', ...bounds))
     },
