@@ -28,7 +28,7 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
   } else if (sf::st_crs(geometry) != crs) {
     refuse <- function(...) {
       stop(
-        crs$Name, " can't hold all of the data; take the first layer to EPSG:4326 with CRS Transform, ",
+        .tervik_short_crs(crs), " can't hold all of the data; take the first layer to EPSG:4326 with CRS Transform, ",
         "or choose another Calculation CRS",
         call. = FALSE
       )

@@ -19,6 +19,11 @@ export const WIDE_CASES: Case[] = [
   ['sf-clip', { ds1: 'stations', ds2: 'world_box' }, 'identical(out$id, 1:60)'],
   ['sf-clip', { ds1: 'stations', ds2: 'arctic' }, 'identical(out$id, 25:60)'],
   ['sf-union-dissolve', { ds: 'lands' }, 'near(extent(out), extent(lands))'],
+  [
+    'sf-union-dissolve',
+    { ds: 'lands', calccrs: 'custom', calccrs_custom: '+proj=ortho' },
+    /\+proj=ortho .*can't hold all of the data/,
+  ],
   ['sf-union-merge', { ds1: 'squares_deg', ds2: 'lands' }, 'near(extent(out), extent(lands))'],
   ['sf-union-merge', { ds1: 'squares', ds2: 'lands' }, /can't hold all of the data/],
   ['sf-centroid', { ds: 'lands' }, 'near(sf::st_coordinates(out)[7, ], c(179, -17.5), 1e-3)'],
