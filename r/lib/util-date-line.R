@@ -117,6 +117,8 @@
 }
 
 .clip <- function(g, area, operation = sf::st_intersection) {
+  # With a flat area the part would lose its heights, and no layer can be half flat.
+  if (inherits(g, "XYZ")) area <- sf::st_zm(area, drop = FALSE, what = "Z")
   part <- .or_else(operation(g, area)) %||% .or_else(operation(sf::st_make_valid(g), area), g)
   .alike(part, g)
 }
@@ -124,11 +126,11 @@
 # Without the mere points and lines that are left where `g` touched something.
 .alike <- function(part, g) {
   pieces <- if (inherits(part, "GEOMETRYCOLLECTION")) unclass(part) else list(part)
-  .join(Filter(function(piece) identical(sf::st_dimension(piece), sf::st_dimension(g)), pieces))
+  .join(Filter(function(piece) identical(sf::st_dimension(piece), sf::st_dimension(g)), pieces), class(g)[1L])
 }
 
-.join <- function(pieces) {
-  if (length(pieces) > 0L) Reduce(base::c, pieces) else sf::st_geometrycollection()
+.join <- function(pieces, dimensions = "XY") {
+  if (length(pieces) > 0L) Reduce(base::c, pieces) else sf::st_geometrycollection(dims = dimensions)
 }
 
 # In another CRS a narrow shape may cross itself.

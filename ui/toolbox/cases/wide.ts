@@ -8,6 +8,7 @@ export const WIDE_CASES: Case[] = [
   ['sf-intersection', { ds1: 'stops', ds2: 'lands' }, stops('intersection')],
   ['sf-intersection', { ds1: 'stops_m', ds2: 'lands' }, stops('intersection')],
   ['sf-intersection', { ds1: 'stops', ds2: 'lands', calccrs: '5070' }, stops('intersection')],
+  ['sf-intersection', { ds1: 'some_seats', ds2: 'nc_z' }, 'identical(out$NAME, out$NAME.1) && nrow(out) == 40'],
   ['sf-erase', { ds1: 'stops', ds2: 'lands' }, ERASED],
   ['sf-erase', { ds1: 'stops_m', ds2: 'lands' }, ERASED],
   ['sf-erase', { ds1: 'squares', ds2: 'fiji' }, 'identical(sf::st_geometry(out), shapes)'],
