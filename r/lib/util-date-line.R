@@ -8,6 +8,7 @@
   if (!.in_degrees(stored)) lonlat <- .up_to_poles(lonlat)
   crossing <- if (.in_degrees(stored)) .crossing_180(stored) else TRUE
   lonlat[crossing] <- .tervik_past_180(lonlat[crossing], stored[crossing])
+  if (all(abs(sf::st_bbox(lonlat)[c(1L, 3L)]) <= 180)) return(lonlat)
   world <- .tervik_box_ring(.TERVIK_WORLD, steps = 1L)
   # Rounding alone may lead past 180.
   past <- .passes(lonlat, sf::st_sfc(sf::st_polygon(list(world * (1 + 1e-9)))))
@@ -61,13 +62,15 @@
   sf::st_set_crs(Reduce(sf::st_sym_difference, areas), 4326L)
 }
 
-# Which features in degrees have an edge across 180. Most are told by one look at all vertices.
+# Which features in degrees have an edge across 180. Only those that seem as wide as the world need a close look.
 .crossing_180 <- function(geometry) {
-  is_short_way <- function(part) .tervik_is_short_way(diff(.tervik_vertices(part)))
   features <- unclass(geometry)
-  last <- cumsum(vapply(features, function(g) length(unlist(g, use.names = FALSE)) / 2, 0))
-  candidates <- unique(findInterval(which(is_short_way(features)), last, left.open = TRUE) + 1L)
-  Filter(function(i) any(rapply(features[i], function(ring) any(is_short_way(ring)), how = "unlist")), candidates)
+  seems_wide <- function(g) {
+    ends <- range(0, unlist(g, use.names = FALSE))
+    ends[2L] - ends[1L] > 350
+  }
+  has_short_way <- function(ring) any(.tervik_is_short_way(diff(.tervik_vertices(ring))))
+  Filter(function(i) any(rapply(features[i], has_short_way, how = "unlist")), which(vapply(features, seems_wide, NA)))
 }
 
 # The south pole and the north pole.
