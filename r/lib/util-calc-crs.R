@@ -33,7 +33,9 @@ tervik_transform <- function(x, crs, on_loss = message) {
     asked <- now()
     if (asked < ask_again) return(answer)
     before <- answer
-    answer <<- !is.null(.or_else(curlGetHeaders(sf::sf_proj_network(TRUE), timeout = 3L)))
+    # The list of all grids. A proxy that blocks the address answers too, but with an error's status.
+    headers <- .or_else(curlGetHeaders(paste0(sf::sf_proj_network(TRUE), "/files.geojson"), timeout = 3L))
+    answer <<- isTRUE(attr(headers, "status") < 400L)
     ask_again <<- now() + 60 + 200 * (now() - asked)
     if (before && !answer) message("PROJ can't download its datum grids, so coordinates may be some metres off.")
     answer

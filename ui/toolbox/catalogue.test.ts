@@ -1,4 +1,6 @@
 /** Every tool of both catalogues, run as its form runs it, against the real server with only base packages attached. */
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
@@ -126,6 +128,19 @@ describe('with current packages', () => {
   ])('the selected rows of %s in "%s"', async (accessPath, envName, rows, ...one) => {
     useSelectionStore.getState().setSelection(accessPath, envName, rows)
     await judge(one)
+  })
+
+  test('no shape is lost where a proxy blocks the datum grids', async () => {
+    const proxy = createServer((_, reply) => reply.writeHead(403).end())
+    await new Promise<void>((listening) => proxy.listen(0, '127.0.0.1', listening))
+    try {
+      const { port } = proxy.address() as AddressInfo
+      await r(`sf::sf_proj_network(TRUE, "http://127.0.0.1:${port}")`)
+      await r('environment(.grids_in_reach)$ask_again <- -Inf')
+      await judge(['sf-transform', { ds: 'towers', crs: '4277' }, '!any(sf::st_is_empty(out))'])
+    } finally {
+      proxy.close()
+    }
   })
 
   test.each(QUERY_CASES)('%s %j', async (id, typed, rows) => {
