@@ -13,7 +13,13 @@ function environment(name: string, classes: Record<string, string>): Environment
   return { name, isSearchPath: name.startsWith('package:'), objects }
 }
 
-const GLOBAL = environment('.GlobalEnv', { df: 'data.frame', lst: 'list', sd: 'function', router: 'function' })
+const GLOBAL = environment('.GlobalEnv', {
+  df: 'data.frame',
+  Maß: 'data.frame',
+  lst: 'list',
+  sd: 'function',
+  router: 'function',
+})
 const STATS = environment('package:stats', {
   median: 'function',
   sd: 'function',
@@ -102,6 +108,7 @@ test.each([
   ['library(', false],
   ['fit()$', false],
   ['df$', true],
+  ['Maß$', true],
   ['stats::', true],
   ['stats:::', true],
 ])('whether Enter after %j accepts instead of ending the line: %s', async (typed, accepts) => {

@@ -105,7 +105,7 @@ export function createCompleter(host: CompletionHost) {
 
   /** There is a candidate for nearly every word, so a list that came unasked leaves Enter to the line. */
   function takesEnter({ isWanted, from, to }: CompletionState): boolean {
-    return isWanted || (from === to && /[\w.](\$|:::?)$/.test(lastQuery?.text.slice(0, from) ?? ''))
+    return isWanted || (from === to && /[\p{L}\w.`](\$|:::?)$/u.test(lastQuery?.text.slice(0, from) ?? ''))
   }
 
   const popupKeys: Record<string, () => void> = {
