@@ -112,7 +112,7 @@ describe('settings', () => {
     await expect.poll(() => app.consoleEntries()).toContainEqual({ type: 'output', text: '[1] 2' })
   })
 
-  test('no choice of an R ends a running one unasked, and the chosen one frees an R that is busy', async () => {
+  test('no choice of an R ends a running one unasked, and the chosen one frees an R that hangs', async () => {
     const chosen = async () => (await openSection('R Backend')).getByRole('button', { pressed: true })
     const keeps = async (answer: string) => {
       await app.page.keyboard.press('Escape')
@@ -123,14 +123,15 @@ describe('settings', () => {
     const card = await chosen()
     const path = await card.locator('.font-mono').textContent()
     await card.click()
+    await button('Cancel').click()
     await button('Browse for Rscript…').click()
     await app.chooseFile(path)
     await button('Cancel').click()
     await keeps('TRUE')
 
-    await app.page.getByLabel('R console input').fill('repeat Sys.sleep(1)')
-    await app.page.keyboard.press('Enter')
-    await button(/^Running/).waitFor()
+    // Not an evaluation of the window's own, which would show as busy.
+    app.r('cat("hangs\\n"); repeat Sys.sleep(1)').catch(() => {})
+    await app.page.getByText('hangs', { exact: true }).waitFor()
     await (await chosen()).click()
     await button('Restart R').click()
     await app.page.getByText('R restarted successfully.').waitFor()

@@ -5,7 +5,6 @@ import { Button } from '@/core/components/Button'
 import { ChoiceCard } from '@/core/components/ChoiceCard'
 import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { ErrorLine } from '@/core/components/fields'
-import { useSessionStore } from '@/core/stores/session'
 import { reconnectToR } from '../lifecycle/connection'
 
 const DONE_SHOWN_MS = 2500
@@ -26,11 +25,6 @@ async function detectChoices(): Promise<Choices> {
   } catch {
     return { installations: [], selected: null }
   }
-}
-
-function isIdle(): boolean {
-  const { rStatus, isExecuting } = useSessionStore.getState()
-  return rStatus === 'ready' && !isExecuting
 }
 
 async function switchR(path: string): Promise<Status> {
@@ -62,6 +56,7 @@ export function RVersionPicker() {
   const { installations, selected } = choices
   const isRestarting = status.kind === 'restarting'
 
+  /** The selected one can be chosen again: nothing else frees an R that hangs. */
   async function choose(path: string | null) {
     if (path === null) return
     if (await desktopBridge.r.isReady()) setAskedPath(path)
@@ -85,10 +80,7 @@ export function RVersionPicker() {
           label={version}
           selected={path === selected}
           disabled={isRestarting}
-          onClick={() => {
-            // Choosing the same R again is for one that hangs: nothing else frees it.
-            if (path !== selected || !isIdle()) void choose(path)
-          }}
+          onClick={() => choose(path)}
         >
           <span className="truncate font-mono">{path}</span>
         </ChoiceCard>
