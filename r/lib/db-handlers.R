@@ -118,7 +118,12 @@ handle_db_preview_object <- function(body) {
   if (!is.null(proxy)) return(.tvik_load_object(.tvik_make_meta(proxy$handle, proxy$name)))
   if (!inherits(obj, "tbl_lazy")) return(obj)
   # It would come as bare bytes, without its CRS.
-  if (!is.null(.tvik_query_geometry(obj))) .tvik_stop_for_geometry()
+  if (!is.null(.tvik_query_geometry(obj))) {
+    stop(
+      "Not saved: a layer loses its geometry in a query. ",
+      "Load the layer to the environment, make the change there and save that.", call. = FALSE
+    )
+  }
   tvik_collect(obj)
 }
 

@@ -109,16 +109,16 @@
 
 # What collect() makes of a layer is a table, with bytes or texts where the geometries were.
 .tvik_keep_geometry <- function(layer, frame) {
-  for (name in setdiff(names(frame), names(Filter(.tvik_is_geometry, as.list(frame))))) {
-    holds_bytes <- is.list(frame[[name]]) && any(vapply(frame[[name]], is.raw, NA))
-    if (holds_bytes || identical(name, layer$geometry_column)) .tvik_stop_for_geometry()
+  is_remnant <- function(name) {
+    column <- frame[[name]]
+    if (is.list(column)) any(vapply(column, is.raw, NA)) else is.character(column) && name == layer$geometry_column
   }
-}
-
-.tvik_stop_for_geometry <- function() {
+  remnants <- Filter(is_remnant, names(frame))
+  if (length(remnants) == 0L) return(invisible())
   stop(
-    "Not saved: a layer loses its geometry in a query. ",
-    "Load the layer to the environment, make the change there and save that.", call. = FALSE
+    "Not saved over the layer: '", remnants[1L], "' holds bytes or text where a layer has geometries. ",
+    "Load the layer to the environment, make the change there and save that, or give this table another name.",
+    call. = FALSE
   )
 }
 

@@ -260,13 +260,16 @@ test_that("what a query gives of a layer is not saved over that layer", {
   db$connect("stops", "stops")
   server$run("stops <- dplyr::filter(stops, id > 40)")
   expect_equal(server$post("/db/preview-tbl", varName = "stops")$sfColumn, "geometry")
-  for (source in c("stops", "dplyr::collect(stops)", "dplyr::rename(dplyr::collect(stops), g = geometry)", "tvik_collect(stops)")) {
-    expect_match(db$try_save(source, "stops")$error, "loses its geometry", label = source)
+  expect_match(db$try_save("stops")$error, "loses its geometry")
+  for (source in c("dplyr::collect(stops)", "dplyr::rename(dplyr::collect(stops), g = geometry)", "tvik_collect(stops)")) {
+    expect_match(db$try_save(source, "stops")$error, "another name", label = source)
   }
   expect_identical(db$load("stops"), before)
   db$save("dplyr::select(stops, id)", "ids")
   expect_equal(db$load("ids")$id, 41:50)
   expect_null(server$post("/db/preview-tbl", varName = "dplyr::select(stops, id)")$sfColumn)
+  db$save("data.frame(geometry = 1)", "stops")
+  expect_equal(db$load("stops"), data.frame(geometry = 1))
 })
 
 test_that("a raster keeps its colour table and gains none, also in a file from before they were kept", {
