@@ -12,7 +12,9 @@
   existed <- file.exists(path)
   if (existed && file.access(path, 2L) != 0L) stop("No permission to write '", path, "'")
 
-  temporary <- tempfile(".tervik-", dirname(path))
+  # A project's objects are written beside R's own temporary folder, which is deleted even when R is killed meanwhile.
+  folder <- if (dirname(path) == dirname(tempdir())) tempdir() else dirname(path)
+  temporary <- tempfile(".tervik-", folder)
   on.exit(unlink(temporary, expand = FALSE))
   # The folder may take no new file and still let the old one be written.
   if (!file.create(temporary, showWarnings = FALSE)) return(.warning_as_error(write(path)))

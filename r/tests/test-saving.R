@@ -117,10 +117,20 @@ test_that("saving follows a link and keeps the mode; a save that fails keeps the
   broken <- ".replace_file('real.RData', function(file) { writeLines('half', file); stop('disk full') })"
   expect_equal(server$execute(broken)$error, "disk full")
   expect_equal(saved_names(in_home("real.RData")), "x")
-  expect_length(list.files(server$home, "^\\.tervik-", all.files = TRUE), 0L)
+  expect_length(list.files(server$home, "^\\.tervik-", all.files = TRUE, recursive = TRUE), 0L)
 
   expect_failure_reply(server$post("/env/save", filePath = in_home("no/folder.RData")), 500L, "No such file")
   expect_failure_reply(server$post("/env/load", filePath = in_home("server.log")), 500L, "magic number")
+})
+
+test_that("a project's save that is cut off leaves nothing outside R's temporary folder", {
+  writes_in <- function(path) {
+    code <- "invisible(.replace_file(%s, function(file) { cat(dirname(file)); file.create(file) }))"
+    server$run(sprintf(code, literal(in_home(path))))
+  }
+  expect_equal(writes_in("project.RData"), server$value("tempdir()"))
+  server$run("dir.create('own')")
+  expect_equal(writes_in("own/data.RData"), in_home("own"))
 })
 
 test_that("a disk that fills up in the last buffer fails the save and keeps the old file", {
