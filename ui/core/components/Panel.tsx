@@ -43,7 +43,7 @@ export function EmptyState({ icon: Icon, title, hint, tone = 'quiet', className,
   return (
     <div
       className={cn(
-        'flex min-h-0 flex-1 flex-col items-center justify-center gap-1 p-4 text-center text-xs',
+        'flex min-h-0 flex-1 flex-col items-center justify-center-safe gap-1 overflow-y-auto p-4 text-center text-xs',
         className,
       )}
     >
