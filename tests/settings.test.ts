@@ -192,6 +192,11 @@ describe('layout', () => {
         // Scrolled panels lie between two pixels.
         return isUsable && left >= 0 && right <= innerWidth && top > -1 && bottom < innerHeight + 1
       })
+    const isUncovered = (text: string) =>
+      app.page.getByText(text).evaluate((element) => {
+        const { left, top, width, height } = element.getBoundingClientRect()
+        return element === document.elementFromPoint(left + width / 2, top + height / 2)
+      })
     const panels = {
       Environment: 'Toggle Environment',
       'Spatial editor': 'Toggle Spatial Editor',
@@ -214,6 +219,7 @@ describe('layout', () => {
         for (const shown of index < 3 ? Object.keys(panels).slice(0, index + 1) : [name])
           await expect.poll(() => isInSight(shown), { message: `${shown} beside ${name}, ${scale}` }).toBe(true)
         expect((await region('Editor').boundingBox())?.width).toBeGreaterThanOrEqual(340)
+        if (name === 'AI Assistant') expect(await isUncovered('Ask anything about your data or R code.')).toBe(true)
       }
       for (const name of Object.keys(panels)) {
         await region(name).evaluate((panel) => panel.scrollIntoView({ block: 'nearest' }))

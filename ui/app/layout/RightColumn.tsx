@@ -86,6 +86,9 @@ export function RightColumn() {
   )
 }
 
+/** The assistant's message box alone takes what does for another panel. */
+const STACKED_HEIGHT = { plot: 'min-h-48', spatial: 'min-h-48', ai: 'min-h-[min(20rem,100%)]' }
+
 type SidePanelsProps = { panels: SidePanel[]; isBelowHelp: boolean; isStacked: boolean }
 
 function SidePanels({ panels, isBelowHelp, isStacked }: SidePanelsProps) {
@@ -109,7 +112,7 @@ function SidePanels({ panels, isBelowHelp, isStacked }: SidePanelsProps) {
             <div
               // It may open out of sight, below others.
               ref={reveal}
-              className={cn('flex flex-col overflow-hidden', isStacked && 'min-h-48', fills && 'flex-1')}
+              className={cn('flex flex-col overflow-hidden', isStacked && STACKED_HEIGHT[id], fills && 'flex-1')}
               style={isStacked ? undefined : { width: sizes[id], minWidth: MIN_WIDTH[id], flexShrink }}
             >
               {content}
