@@ -66,10 +66,16 @@ tervik_unzip <- function(archive, folder) {
     # terra would open the parts at once, and newer ones crash when there are none. sf prints its failures.
     utils::capture.output(described <- try(sf::gdal_read(source, driver = drivers, read_data = FALSE), silent = TRUE))
     if (inherits(described, "try-error")) refuse("The server sent no readable raster of type ", toString(drivers), ".")
-    parts <- sub("^.*?=", "", grep("^SUBDATASET_\\d+_NAME=", described$sub, value = TRUE), perl = TRUE)
-    pages <- grepl("^GTIFF_DIR:\\d+:", parts) & endsWith(parts, paste0(":", source))
-    domains <- unlist(lapply(c(source, parts[pages]), sf::gdal_metadata, NA_character_))
-    if (!all(pages) || any(c("OVERVIEWS", "GEOLOCATION") %in% domains)) {
+    # Each further page of the same TIFF has a name and a title. terra looks for "NAME=" anywhere in them, and crashes
+    # over titles alone.
+    parts <- stats::na.omit(described$sub)
+    is_page <- sub("\\d+_NAME=GTIFF_DIR:\\d+:", "", parts) == paste0("SUBDATASET_", source)
+    is_title <- grepl("^SUBDATASET_\\d+_DESC=[^=]*$", parts)
+    pages <- sub("^.*?=", "", parts[is_page], perl = TRUE)
+    # GDAL takes the names of domains in any case of letters.
+    domains <- toupper(unlist(lapply(c(source, pages), sf::gdal_metadata, NA_character_)))
+    has_other_parts <- !all(is_page | is_title) || sum(is_page) != sum(is_title)
+    if (has_other_parts || any(c("OVERVIEWS", "GEOLOCATION") %in% domains)) {
       refuse("The server's raster names other files as parts of itself, and GDAL would open them, wherever they lie.")
     }
     terra::rast(source, drivers = drivers)

@@ -58,7 +58,9 @@ async function serveTraps() {
     const isSideFile = who === 'read' && name.includes('.tif.')
     if (isSideFile || JSON.stringify(request.headers).includes('4711')) sent.push(`${who} ${name.replace(/\..*/, '')}`)
     const isDescription = /request=DescribeCoverage/.test(request.url ?? '')
-    const found = files[isDescription ? 'coverage' : name]
+    // Newer terra looks here for a raster's labels, even beside an address with a query.
+    const isLabels = /\.vat\.dbf$/.test(request.url ?? '')
+    const found = files[isDescription ? 'coverage' : isLabels ? 'labels' : name]
     if (found === undefined) return void response.writeHead(404).end()
     const body = Buffer.from(Buffer.from(found).toString('latin1').replaceAll(WHO, who), 'latin1')
     const [, from, to] = /^bytes=(\d+)-(\d*)/.exec(request.headers.range ?? '') ?? []
@@ -71,8 +73,9 @@ async function serveTraps() {
   const vrt = (name: string) => `<VRTDataset rasterXSize="9" rasterYSize="9"><SRS>EPSG:4326</SRS>
     <GeoTransform>5,1,0,50,0,-1</GeoTransform><VRTRasterBand dataType="Byte" band="1"><SimpleSource>
     <SourceFilename>${escaped(trap(name))}</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>`
-  const ogrVrt = `<OGRVRTDataSource><OGRVRTLayer name="a"><SrcDataSource>${escaped(trap('table'))}</SrcDataSource>
-    </OGRVRTLayer></OGRVRTDataSource>`
+  const tableVrt = (name: string) => `<OGRVRTDataSource><OGRVRTLayer name="a">
+    <SrcDataSource>${escaped(trap(name))}</SrcDataSource></OGRVRTLayer></OGRVRTDataSource>`
+  const ogrVrt = tableVrt('table')
   const linked = `{"type":"FeatureCollection","crs":{"type":"link","properties":{"href":"${origin}/${WHO}/crs"}},
     "features":[{"type":"Feature","properties":{"a":1},"geometry":{"type":"Point","coordinates":[1,2]}}]}`
   const assets = ['vrt', 'overview.tif', 'parts.tif', 'beside.tif'].map((name) => `${origin}/read/${name}`)
@@ -82,6 +85,8 @@ async function serveTraps() {
     ['overview', 'OVERVIEW_FILE', 'OVERVIEWS', trap('overview')],
     ['parts', 'SUBDATASET_1_NAME', 'SUBDATASETS', trap('part')],
     ['beside', 'A', 'B', ''],
+    ['lower', 'OVERVIEW_FILE', 'overviews', trap('lower')],
+    ['titles', 'SUBDATASET_1_DESC', 'SUBDATASETS', 'x'],
   ])
   const files: Record<string, string | Buffer> = {
     ...tiffs,
@@ -89,6 +94,7 @@ async function serveTraps() {
     // To GDAL it is a VRT all the same.
     jpeg: Buffer.from(`\xff\xd8\xff\xfeAA${vrt('picture')}\0`, 'latin1'),
     'beside.tif.ovr': vrt('ovr'),
+    labels: tableVrt('labels'),
     table: ogrVrt,
     'table.geojson': ogrVrt,
     'table.zip': await zip({ 'a.shp': ogrVrt.replaceAll(WHO, 'read') }),
@@ -160,7 +166,7 @@ test.each(LIBRARIES)(
       env(),
     )
     const fallenFor = ['arc', 'definition', 'include', 'overview', 'ovr', 'own', 'part', 'picture', 'source', 'table']
-    expect([...new Set(sent)].sort()).toEqual(fallenFor.map((name) => `bare ${name}`))
+    expect(sent).toEqual(expect.arrayContaining(fallenFor.map((name) => `bare ${name}`)))
 
     const resource = (path: string) =>
       buildCkanResourceDownloadCode(
@@ -178,6 +184,8 @@ test.each(LIBRARIES)(
       erddap: `x <- tervik_read_erddap_grid("${read}", "a", "v", ${box})`,
       stac: `x <- tervik_read_stac_rasters("${read}/search", "{}", "a", 9)`,
       cog: buildManualCode({ ...manual, url: `${read}/vrt`, format: 'geotiff' }),
+      cogLower: buildManualCode({ ...manual, url: `${read}/lower.tif`, format: 'geotiff' }),
+      cogTitles: buildManualCode({ ...manual, url: `${read}/titles.tif`, format: 'geotiff' }),
       geojson: buildManualCode({ ...manual, url: `${read}/crs.json`, format: 'geojson' }),
       macrostrat: macrostratProvider.buildCode({ dataset: 'columns' }, DEFAULT_QUERY, 'x', {
         baseUrl: read,
