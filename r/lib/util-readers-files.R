@@ -46,11 +46,13 @@ tervik_unzip <- function(archive, folder) {
   invisible(utils::unzip(archive, exdir = folder))
 }
 
-# The shapefile in an archive, or the KML: a KMZ is an archive too.
+# The shapefile in an archive, or the KML: a KMZ is an archive too, whose first file may only link to the others.
 .reader_unzip_features <- function(archive) {
   folder <- paste0(archive, "-files")
   tervik_unzip(archive, folder)
-  files <- unlist(lapply(c("\\.shp$", "\\.kml$"), list.files, path = folder, recursive = TRUE, full.names = TRUE))
+  find <- function(type) list.files(folder, type, recursive = TRUE, full.names = TRUE, ignore.case = TRUE)
+  layers <- find("\\.kml$")
+  files <- c(find("\\.shp$"), layers[order(-file.size(layers))])
   if (length(files) == 0L) .reader_stop("The archive holds no shapefile.")
   files[[1L]]
 }

@@ -26,6 +26,8 @@ test('files are read by their extension or their format', { timeout: R_TIME_LIMI
     await runR('cat(system.file("shape", package = "sf"), readxl::readxl_example("clippy.xlsx"), sep = "\\n")')
   ).split('\n')
   const parts = ['shp', 'shx', 'dbf'].map((part) => [`in/nc.${part}`, readFileSync(join(shapes, `nc.${part}`))])
+  const shouted = parts.map(([name, content]) => [String(name).toUpperCase(), content])
+  const links = '<kml><NetworkLink><Link><href>a.kml</href></Link></NetworkLink></kml>'
   const place = '<kml><Placemark><Point><coordinates>1,2</coordinates></Point></Placemark></kml>'
   // The library refuses to write such a name.
   const harmless = (await zip({ 'xx/evil.shp': 'x' })).toString('latin1')
@@ -38,7 +40,9 @@ test('files are read by their extension or their format', { timeout: R_TIME_LIMI
     ['/a.geojson', '', '{"type":"Point","coordinates":[1,2]}', '1 1'],
     ['/sheet', 'XLSX', readFileSync(workbook), '4 2'],
     ['/shapes', 'SHP', await zip(Object.fromEntries(parts)), '100 15'],
+    ['/shapes.zip', '', await zip(Object.fromEntries(shouted)), '100 15'],
     ['/places.kmz', 'KML', await zip({ 'doc.kml': place }), '1 '],
+    ['/layers.kmz', 'KML', await zip({ 'doc.kml': links, 'layers/a.kml': place }), '1 '],
     ['/texts.zip', '', await zip({ 'a.txt': 'x' }), 'holds no shapefile'],
     ['/evil.zip', '', Buffer.from(harmless.replaceAll('xx/evil', '../evil'), 'latin1'), 'outside its folder'],
   ]
