@@ -89,8 +89,9 @@ tervik_open_raster <- function(address) {
   scheme <- tolower(sub("://.*", "", address))
   rest <- sub("^\\w+://", "", address)
   # GDAL looks for no files beside an address with a query, or beside a part of a file. "HTTP://" it takes for options.
+  query <- if (!grepl("?", rest, fixed = TRUE)) "?"
   source <- switch(scheme,
-    http = , https = paste0("/vsicurl/", scheme, "://", rest, if (!grepl("?", rest, fixed = TRUE)) "?"),
+    http = , https = paste0("/vsicurl/", scheme, "://", gsub(" ", "%20", rest, fixed = TRUE), query),
     s3 = paste0("/vsisubfile/0,/vsis3/", rest),
     gs = paste0("/vsisubfile/0,/vsigs/", rest),
     .reader_stop("Not an address that begins with http, s3 or gs: ", address)

@@ -35,7 +35,7 @@ function item(index: number, origin: string) {
     },
     assets: {
       thumbnail: { href: `${origin}/none.png`, type: 'image/png' },
-      ...(index !== 1 && { 'the "dem"': { href: `${origin}/elev.tif`, type: 'image/tiff; application=geotiff' } }),
+      ...(index !== 1 && { 'the "dem"': { href: `${origin}/the elev.tif`, type: 'image/tiff; application=geotiff' } }),
     },
   }
 }
@@ -108,7 +108,7 @@ async function serveCatalogue() {
   }
 
   const baseUrl: string = await serve(async (request, response) => {
-    if (request.url === '/elev.tif?') return void response.writeHead(200, { 'Content-Length': elev.length }).end(elev)
+    if (request.url === '/the%20elev.tif?') return void response.writeHead(200, { 'Content-Length': elev.length }).end(elev)
     try {
       const body = request.method === 'POST' ? await json(request) : undefined
       response.end(JSON.stringify(answer(new URL(request.url ?? '', baseUrl), body)))
