@@ -25,7 +25,7 @@
 # The features of a file or zipped shapefile on a server. `source` is its address, or httr2's response to a request.
 tervik_read_features <- function(source, drivers = .READER_FEATURES) {
   .reader_require("httr2", "sf")
-  response <- if (is.character(source)) httr2::req_perform(.reader_request(source, timeout = 600)) else source
+  response <- if (is.character(source)) httr2::req_perform(.reader_request(source, timeout = 3600)) else source
   bytes <- httr2::resp_body_raw(response)
   if (identical(bytes[1L], charToRaw("{"))) return(.reader_read_features(.reader_decode(bytes), drivers))
   folder <- tempfile("import-", tempdir(check = TRUE))
