@@ -20,7 +20,7 @@ const SAMPLES = `local({
   ), ".")
   elev <- terra::rast("elev.tif")
   terra::writeRaster(ceiling(elev / 200), "classes.tif", datatype = "FLT4S")
-  terra::writeRaster(elev * 1.1, "slopes.tif")
+  terra::writeRaster(c(elev * 1.1, ceiling(elev / 200)), "slopes.tif")
   write.table(cars, "cars.tsv", sep = "\\t", row.names = FALSE)
   jsonlite::write_json(cars, "cars.json")
   readODS::write_ods(list(cars = cars, women = women), "two.ods")
@@ -128,7 +128,7 @@ describe('the script', () => {
     [
       'slopes.tif',
       { crsOverride: '3857' },
-      'nrow(terra::unique(x)) > 2 * nrow(terra::unique(terra::rast("slopes.tif")))',
+      'nrow(terra::unique(x[[1]])) > 2 * nrow(terra::unique(terra::rast("slopes.tif")[[1]])) && identical(terra::unique(x[[2]])[[1]], c(1, 2, 3))',
     ],
 
     ['latin1.csv', { encoding: 'latin1' }, 'identical(x$Élan, "Été")'],

@@ -210,14 +210,20 @@ tervik_match_crs <- function(x, raster, if_far = message) {
 }
 
 # For generated code: terra::project, with PROJ's datum grids where they can be downloaded. Whole numbers may be classes,
-# and the blend of two would be a third one, so by default they are taken from the nearest cell.
-tervik_project_raster <- function(x, crs, method = if (.tervik_raster_is_whole(x)) "near" else "bilinear") {
-  project <- function() terra::project(x, crs, method = method)
+# and the blend of two would be a third one, so by default bands of them are taken from the nearest cell.
+tervik_project_raster <- function(x, crs, method = ifelse(.tervik_raster_whole_bands(x), "near", "bilinear")) {
+  bands <- split(seq_len(terra::nlyr(x)), method)
+  project <- function() {
+    if (length(bands) == 1L) return(terra::project(x, crs, method = names(bands)))
+    parts <- lapply(names(bands), function(method) terra::project(x[[bands[[method]]]], crs, method = method))
+    do.call(c, parts)[[order(unlist(bands))]]
+  }
   is_placed <- nzchar(terra::crs(x))
   if (!is_placed || .has_grids(sf::st_crs(terra::crs(x)), sf::st_crs(crs))) project() else .tervik_offline(project())
 }
 
 # The type of the cells doesn't tell: many files keep classes as decimals.
-.tervik_raster_is_whole <- function(raster) {
-  all(.tervik_finite(.tervik_raster_sample_values(raster)) %% 1 == 0)
+.tervik_raster_whole_bands <- function(raster) {
+  sample <- .tervik_raster_sample_values(raster)
+  vapply(seq_len(ncol(sample)), function(band) all(.tervik_finite(sample[, band]) %% 1 == 0), NA)
 }
