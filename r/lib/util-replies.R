@@ -29,6 +29,8 @@ tervik_refusal <- function(response) {
 # The words of a page or an XML document, without its markup.
 .reader_plain_text <- function(text) {
   text <- gsub("<!\\[CDATA\\[|\\]\\]>", "", text)
+  # OGC services may give the code of a refusal alone.
+  text <- gsub('(?s)<[^<>]*\\b(?:exceptionCode|code)="([^"]*)"[^<>]*(?:/>|>(?=\\s*</))', " \\1 ", text, perl = TRUE)
   if (grepl("<body", text, fixed = TRUE)) text <- gsub("(?is)<(head|style|script)\\b.*?</\\1>", " ", text, perl = TRUE)
   .reader_entities(gsub("(?s)<!--.*?-->|</?[a-zA-Z!?][^>]*>", " ", text, perl = TRUE))
 }

@@ -20,6 +20,7 @@ const CASES: [body: string, reason: string][] = [
   ['{"error":{"info":{"orig":["syntax error"]},"__type":"Validation Error"}}', 'syntax error'],
   ['{"limit":"above 100"}', '{"limit":"above 100"}'],
   [OGC, 'No type "é" & no other'],
+  ['<a><Exception exceptionCode="Missing"></Exception><Exception code="Bad" at="b"/><b>c</b></a>', 'Missing Bad c'],
   [PAGE, 'Bad limit At most 5 < 7'],
   [LONG, `${'word '.repeat(57)}of…`],
   ['{}', ''],

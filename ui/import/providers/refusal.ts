@@ -34,6 +34,8 @@ function textsIn(value: unknown, name = ''): [name: string, text: string][] {
 function plainText(markup: string): string {
   const text = markup
     .replace(/<!\[CDATA\[|\]\]>/g, '')
+    // OGC services may give the code of a refusal alone.
+    .replace(/<[^<>]*\b(?:exceptionCode|code)="([^"]*)"[^<>]*(?:\/>|>(?=\s*<\/))/g, ' $1 ')
     .replace(/<(head|style|script)\b.*?<\/\1>/gis, (part) => (/<body/.test(markup) ? ' ' : part))
     .replace(/<!--.*?-->|<\/?[a-z!?][^>]*>/gis, ' ')
   return Object.entries(ENTITIES).reduce((read, [entity, character]) => read.replaceAll(entity, character), text)
