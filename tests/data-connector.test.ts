@@ -133,7 +133,7 @@ test.each([
     'the name of a local file',
     'GEOJSON',
     () => join(scratchFolder({ 'a.geojson': POINT }), 'a.geojson'),
-    'Cannot open',
+    'sent no layer',
   ],
   ['an archive', 'CSV', () => zip({ 'a.csv': 'n\n1\n' }), 'not plain text'],
 ])('%s in place of %s is refused', async (_, format, body, message) => {

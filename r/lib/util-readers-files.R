@@ -26,6 +26,14 @@
 tervik_read_features <- function(source, drivers = .READER_FEATURES) {
   .reader_require("httr2", "sf")
   response <- if (is.character(source)) httr2::req_perform(.reader_request(source, timeout = 3600)) else source
+  tryCatch(.reader_response_features(response, drivers), error = function(e) {
+    # What GDAL can't open may be a refusal with a success status.
+    reason <- if (startsWith(conditionMessage(e), "Cannot open")) tervik_refusal(response)
+    .reader_stop(if (is.null(reason)) conditionMessage(e) else paste("The server sent no layer:", reason))
+  })
+}
+
+.reader_response_features <- function(response, drivers) {
   bytes <- httr2::resp_body_raw(response)
   if (identical(bytes[1L], charToRaw("{"))) return(.reader_read_features(.reader_decode(bytes), drivers))
   folder <- tempfile("import-", tempdir(check = TRUE))

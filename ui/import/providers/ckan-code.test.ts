@@ -37,6 +37,7 @@ test('files are read by their extension or their format', { timeout: R_TIME_LIMI
     ['/old.csv', '', Buffer.from('a,Höhe\nAl,5\'11"\nBo,6\n', 'latin1'), '2 2'],
     ['/gone.csv', '', '<!DOCTYPE html><html><body>Moved</body></html>', 'a page in place of a table: Moved'],
     ['/a.json', '', '[{"a":1},{"a":2}]', '2 1'],
+    ['/refused.gml', '', '<a><ExceptionText>No such type</ExceptionText></a>', 'sent no layer: No such type'],
     ['/a.geojson', '', '{"type":"Point","coordinates":[1,2]}', '1 1'],
     ['/sheet', 'XLSX', readFileSync(workbook), '4 2'],
     ['/shapes', 'SHP', await zip(Object.fromEntries(parts)), '100 15'],
