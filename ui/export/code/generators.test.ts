@@ -181,6 +181,12 @@ describe('tmap', () => {
       ['tmap_options', 'tm_layout'],
     ],
     [
+      "the first layer's projection tears no other apart on a web map",
+      { layers: [vector('a'), vector('b')], activeView: true },
+      ['tm_shape(a,\n    crs = 3857) +', 'tm_shape(b) +'],
+      [],
+    ],
+    [
       'a map of the globe has no scale bar, and a column of many classes no legend',
       {
         layers: [vector('a', 'POLYGON', by('kind', 'categorical'), { geojson: MANY_KINDS })],

@@ -38,6 +38,8 @@ export type ScriptVector = Common & {
   /** The highest of `families`, which are all the kinds of features that it holds. */
   family: DrawnFamily
   families: DrawnFamily[]
+  /** Whether it holds single geometries beside multiple ones, and all of one kind. */
+  hasSinglesAndMultis: boolean
   sym: LayerSymbology
   binding: ColorBinding | undefined
   /** The R function that makes of the binding's column what tmap has a scale for. */
@@ -132,6 +134,7 @@ function labelText(layer: SpatialLayer, template: string): string {
 
 function scriptVector(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts): Omit<ScriptVector, 'name'> {
   const [family, sym, labels] = [drawnFamily(layer.geometryType), drawnSymbology(layer), drawnLabels(layer)]
+  const families = drawnFamilies(layer.geometryType)
   const data = withoutCollections(layerRef(layer, box, facts), layer)
   const table = facts?.class === 'sfc' || facts?.class === 'sfg' ? `sf::st_as_sf(${data})` : data
   const bound = sym.fillColorBinding
@@ -142,7 +145,8 @@ function scriptVector(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts)
     opacity: layer.opacity,
     isEmpty: layer.tileSource ? !!facts?.isEmpty : !layer.geojson.features.some(({ geometry }) => geometry),
     family,
-    families: drawnFamilies(layer.geometryType),
+    families,
+    hasSinglesAndMultis: families.length === 1 && layer.geometryType.includes(','),
     sym,
     binding,
     recast,

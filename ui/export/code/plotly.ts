@@ -6,6 +6,10 @@ import { written } from './r-text'
 
 const listed = (layers: readonly ScriptLayer[]) => layers.map(({ name }) => name).join(', ')
 
+/** plotly stops at polygons beside multipolygons. */
+const inOneType = (layer: ScriptLayer) =>
+  isRaster(layer) || !layer.hasSinglesAndMultis ? layer : { ...layer, data: `sf::st_cast(${layer.data})` }
+
 /** The layers that plotly can show, the top raster and the top bound ones as they are, and comments on what is lost. */
 export function forPlotly(layers: readonly ScriptLayer[]): { layers: ScriptLayer[]; notes: string[] } {
   const raster = layers.findLast(needsScale)
@@ -20,7 +24,7 @@ export function forPlotly(layers: readonly ScriptLayer[]): { layers: ScriptLayer
   const plain: ScriptLayer[] = bound.filter((layer) => !owners.includes(layer))
   const isRaised = raster?.raster.symbology.mode === 'singleband' && shown[0] !== raster
   return {
-    layers: shown.map((layer) => (plain.includes(layer) ? { ...layer, binding: undefined } : layer)),
+    layers: shown.map((layer) => inOneType(plain.includes(layer) ? { ...layer, binding: undefined } : layer)),
     notes: written([
       'Note: basemap tiles are not rendered in the interactive plotly view',
       lost.length > 0 && `Nor are these rasters: ${listed(lost)}`,

@@ -34,6 +34,7 @@ bowtie <- sf::st_polygon(list(cbind(c(7.1, 7.2, 7.2, 7.1, 7.1), c(46.1, 46.2, 46
 invalid <- table(square(7.5, 46.5, 0.2), bowtie, sf::st_polygon())
 mixed <- table(square(7.5, 46.5, 0.2), lines$geometry[[2]], points$geometry[[3]])
 collected <- table(sf::st_geometrycollection(mixed$geometry[1:2]), square(7.15, 46.85, 0.1), sf::st_polygon())
+joined <- table(square(7.5, 46.5, 0.2), sf::st_union(polygons$geometry[2:3])[[1]], square(7.15, 46.85, 0.1))
 bare <- sf::st_geometry(collected)
 raised <- sf::st_zm(points, drop = FALSE, what = "Z")
 polygons$day <- as.Date("2020-01-01") + c(0, 9, NA)
@@ -47,7 +48,9 @@ shapes <- geos::as_geos_geometry(sf::st_geometry(polygons))
 strips <- sf::st_sf(kind = letters[1:8], geometry = sf::st_sfc(lapply(1:8, function(i) square(7 + i / 9, 46.5, 0.05)), crs = 4326))
 street <- table(square(7.5, 46.5, 1e-4), square(7.1, 46.1, 1e-4), square(7.9, 46.9, 1e-4))
 ocean <- table(square(0, 0, 3), square(-150, 0, 20), square(150, 0, 20))
+far_east <- table(square(-170, 0, 10), square(170, 0, 10), square(0, 60, 5))
 islands <- table(square(175, -41, 2), square(170, -45, 1), square(172, -43, 0.5))
+kiwi <- sf::st_transform(islands, 2193)
 
 grid <- function(values, ...) terra::rast(nrows = 3, ncols = 3, extent = terra::ext(7, 8, 46, 47), crs = "EPSG:4326", vals = values, ...)
 heights <- grid(c(1:4, 9, 5:8))
@@ -221,6 +224,12 @@ const LAYER_CASES: Record<string, Case> = {
     viewBbox: [-180, -80, 180, 80],
     centre: BLUE,
   },
+  'the date line over a layer in a projection of New Zealand': {
+    layers: [vector('kiwi'), vector('far_east', 'POLYGON', { fillColor: BLUE })],
+    viewBbox: [-180, -80, 180, 80],
+    centre: '#ffffff',
+    shows: [BLUE],
+  },
   'points with heights': { layers: [vector('raised', 'POINT', { pointSize: 30 }, labelled('{gap}'))], centre: RED },
   'polygons by a date': {
     layers: [vector('polygons', 'POLYGON', by('day', 'categorical'))],
@@ -363,6 +372,10 @@ const LAYER_CASES: Record<string, Case> = {
       showScalebar: true,
       showGraticules: true,
     },
+  },
+  'interactive multipolygons beside polygons': {
+    activeView: true,
+    layers: [vector('joined', 'POLYGON,MULTIPOLYGON', by('kind', 'categorical'))],
   },
   'an interactive map without layers': { activeView: true, basemapId: 'osm-standard' },
 }

@@ -1,7 +1,6 @@
 /** Layers as tmap components, and the legends of those that have one colour. */
 import { rBool, rStrings, rVector } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
-import type { Bbox } from '@/core/r/protocol'
 import type { MapAnnotations } from '../annotations'
 import {
   fontface,
@@ -12,12 +11,12 @@ import {
   type ScriptRaster,
   type ScriptVector,
 } from './layers'
-import { boxLiteral, call, named, type Omitted, rNum } from './r-text'
+import { call, named, type Omitted, rNum, written } from './r-text'
 import { categoryColors, hasNamelessClasses, rasterBandName, rasterLimits, rasterRampVector } from './rasters'
 import { legendArguments } from './tmap-annotations'
 
-export const shape = (data: string, box: Bbox | null) =>
-  box ? `tm_shape(${data},\n  bbox = ${boxLiteral(box)})` : `tm_shape(${data})`
+export const shape = (data: string, ...args: (string | Omitted)[]) =>
+  `tm_shape(${written([data, ...args]).join(',\n  ')})`
 
 /** Holds what `recast` makes of a column. */
 const RECAST_COLUMN = '.color'
@@ -100,14 +99,15 @@ function labelComponents({ labels, family, families }: ScriptVector): string[] {
     fontface: rStr(fontface(labels.bold, labels.italic)),
     options: `opt_tm_text(halo = ${rBool(labels.haloWidth > 0)}, halo.col = ${rStr(labels.haloColor)})`,
   })
-  return [shape(`transform(${places}, .label = ${labels.text})`, null), call('tm_text', args)]
+  return [shape(`transform(${places}, .label = ${labels.text})`), call('tm_text', args)]
 }
 
-export function layerComponents(layer: ScriptLayer, box: Bbox | null, a: MapAnnotations): string[] {
+/** `frame` holds the arguments that count for the whole map, and only in its first shape. */
+export function layerComponents(layer: ScriptLayer, frame: readonly (string | Omitted)[], a: MapAnnotations): string[] {
   const drawn = isRaster(layer)
     ? [rasterComponent(layer, a)]
     : [...vectorComponents(layer, a), ...labelComponents(layer)]
-  return [shape(isRaster(layer) ? layer.data : boundData(layer), box), ...drawn]
+  return [shape(isRaster(layer) ? layer.data : boundData(layer), ...frame), ...drawn]
 }
 
 export function fixedLegends(layers: readonly ScriptLayer[], a: MapAnnotations): (string | Omitted)[] {

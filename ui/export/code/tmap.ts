@@ -1,4 +1,5 @@
 import { rComment, rStr } from '@/core/r/code'
+import type { Bbox } from '@/core/r/protocol'
 import { basemapFetch, deviceFile, mapScript, saveArguments, saveMessage, trueScalebar } from './fragments'
 import { freeName, isRaster, type ScriptLayer, scriptLayers } from './layers'
 import { type MapCodeParams, type MapExportOptions, mapBox, onGlobe } from './params'
@@ -16,21 +17,28 @@ function interactiveBasemap({ activeView, basemapId }: MapCodeParams) {
   return activeView && `tm_basemap(${rStr(leaflet ?? '')})`
 }
 
-/** In degrees. tmap draws in the first layer's projection, which may be a county's and tears a wider view apart. */
+/** In degrees. A wider view is torn apart by the projection of a county. */
 const WIDEST_PROJECTED_VIEW = 90
+
+/** The projection that the first layer's, which tmap draws all in, must give way to: the web map's own, or none. */
+function projection({ activeView }: MapCodeParams, box: Bbox | null, layers: readonly ScriptLayer[]) {
+  if (activeView) return layers.length > 1 && 'crs = 3857'
+  return box && box[2] - box[0] > WIDEST_PROJECTED_VIEW && 'crs = 4326'
+}
 
 function mapChain(params: MapCodeParams, layers: readonly ScriptLayer[], tiles: string | undefined): string {
   const { activeView, viewBbox, annotations: a } = params
   const box = activeView ? null : mapBox(params)
   const drawn = layers.filter(({ isEmpty }) => !isEmpty)
+  const bbox = box && `bbox = ${boxLiteral(box)}`
+  const frame = [!tiles && projection(params, box, drawn), bbox]
   const layerLinks = layers.flatMap((layer, i): (Link | Omitted)[] => [
-    ...(layer.isEmpty ? [emptyNote(layer)] : layerComponents(layer, layer === drawn[0] ? box : null, a)),
+    ...(layer.isEmpty ? [emptyNote(layer)] : layerComponents(layer, layer === drawn[0] ? frame : [], a)),
     (i < layers.length - 1 || a.showCompassExport || a.showScalebar) && GAP,
   ])
   return chain([
     interactiveBasemap(params),
-    !tiles && box && box[2] - box[0] > WIDEST_PROJECTED_VIEW && 'tm_crs(4326)',
-    tiles && `${shape(tiles, box)} + tm_rgb()`,
+    tiles && `${shape(tiles, bbox)} + tm_rgb()`,
     ...spaced([graticules(a)]),
     ...layerLinks,
     ...spaced([...fixedLegends(drawn, a), compass(a), trueScalebar(params, scalebar(a))]),
