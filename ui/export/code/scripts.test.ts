@@ -57,6 +57,8 @@ heights <- grid(c(1:4, 9, 5:8))
 tiny <- heights / 1e6
 cover <- grid(c(30, 30, 30, 30, 40, 30, 30, 30, 30))
 codes <- cover + 0
+set.seed(1)
+grain <- terra::rast(nrows = 1500, ncols = 1500, extent = terra::ext(7, 8, 46, 47), crs = "EPSG:4326", vals = runif(1500^2))
 levels(cover) <- data.frame(id = c(10, 30, 40), cover = c("water", "wood", "field"))
 truth <- heights > 4
 soils <- terra::rast(nrows = 6, ncols = 8, extent = terra::ext(7, 8, 46, 47), crs = "EPSG:4326", vals = 1:48)
@@ -376,6 +378,10 @@ const LAYER_CASES: Record<string, Case> = {
   'interactive multipolygons beside polygons': {
     activeView: true,
     layers: [vector('joined', 'POLYGON,MULTIPOLYGON', by('kind', 'categorical'))],
+  },
+  'interactive, a large raster': {
+    activeView: true,
+    layers: [raster('grain', {}, { meta: { ...TEST_RASTER.meta, nrow: 1500, ncol: 1500 } })],
   },
   'an interactive map without layers': { activeView: true, basemapId: 'osm-standard' },
 }

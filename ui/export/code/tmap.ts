@@ -4,7 +4,19 @@ import { basemapFetch, deviceFile, mapScript, saveArguments, saveMessage, trueSc
 import { freeName, isRaster, type ScriptLayer, scriptLayers } from './layers'
 import { type MapCodeParams, type MapExportOptions, mapBox, onGlobe } from './params'
 import { getProviderInfo } from './providers'
-import { boxLiteral, call, chain, GAP, indent, type Link, libraries, named, type Omitted, spaced } from './r-text'
+import {
+  boxLiteral,
+  call,
+  chain,
+  GAP,
+  indent,
+  type Link,
+  libraries,
+  named,
+  type Omitted,
+  spaced,
+  written,
+} from './r-text'
 import { compass, graticules, layout, scalebar, text } from './tmap-annotations'
 import { fixedLegends, layerComponents, shape } from './tmap-layers'
 
@@ -17,6 +29,20 @@ function interactiveBasemap({ activeView, basemapId }: MapCodeParams) {
   return activeView && `tm_basemap(${rStr(leaflet ?? '')})`
 }
 
+/** A web map refuses pictures beyond 4 MB. */
+const MAX_WEB_CELLS = 1_000_000
+
+function webView({ viewBbox }: MapCodeParams, layers: readonly ScriptLayer[]) {
+  const isLarge = layers.some(
+    (layer) => isRaster(layer) && layer.raster.meta.nrow * layer.raster.meta.ncol > MAX_WEB_CELLS,
+  )
+  const args = written([
+    viewBbox && `bbox = ${boxLiteral(onGlobe(viewBbox))}`,
+    isLarge && `raster.max_cells = ${MAX_WEB_CELLS}`,
+  ])
+  return args.length > 0 && call('tm_view', args)
+}
+
 /** In degrees. A wider view is torn apart by the projection of a county. */
 const WIDEST_PROJECTED_VIEW = 90
 
@@ -27,7 +53,7 @@ function projection({ activeView }: MapCodeParams, box: Bbox | null, layers: rea
 }
 
 function mapChain(params: MapCodeParams, layers: readonly ScriptLayer[], tiles: string | undefined): string {
-  const { activeView, viewBbox, annotations: a } = params
+  const { activeView, annotations: a } = params
   const box = activeView ? null : mapBox(params)
   const drawn = layers.filter(({ isEmpty }) => !isEmpty)
   const bbox = box && `bbox = ${boxLiteral(box)}`
@@ -43,7 +69,7 @@ function mapChain(params: MapCodeParams, layers: readonly ScriptLayer[], tiles: 
     ...layerLinks,
     ...spaced([...fixedLegends(drawn, a), compass(a), trueScalebar(params, scalebar(a))]),
     ...spaced([text(a, 'title'), text(a, 'subtitle'), text(a, 'caption')]),
-    activeView ? viewBbox && call('tm_view', named({ bbox: boxLiteral(onGlobe(viewBbox)) })) : layout(a),
+    activeView ? webView(params, drawn) : layout(a),
   ])
 }
 
