@@ -24,11 +24,18 @@
   if (!.tervik_is_projected(sf::st_crs(stored)) || inherits(stored, "sfc_POINT")) return(integer())
   box <- sf::st_bbox(lonlat)
   if (!any(.is_pole(box[c(2L, 4L)])) && !isTRUE(box[[3L]] - box[[1L]] > 180)) return(integer())
-  which(vapply(unclass(lonlat), function(g) {
+  features <- unclass(lonlat)
+  goes_round <- function(vertices) abs(Re(diff(vertices))) > 180
+  # One look at all vertices rules out most features.
+  vertices <- .tervik_vertices(features)
+  odd <- c(which(goes_round(vertices)), which(.is_pole(Im(vertices))))
+  last <- cumsum(vapply(features, function(g) length(unlist(g, use.names = FALSE)) / 2, 0))
+  Filter(function(i) {
+    g <- features[[i]]
     vertices <- .tervik_vertices(g)
-    goes_round <- abs(Re(diff(vertices))) > 180 & diff(.tervik_parts(g)) == 0
-    any(goes_round, na.rm = TRUE) || (inherits(g, .TERVIK_AREAS) && any(.is_pole(Im(vertices))))
-  }, NA))
+    any(goes_round(vertices) & diff(.tervik_parts(g)) == 0, na.rm = TRUE) ||
+      (inherits(g, .TERVIK_AREAS) && any(.is_pole(Im(vertices))))
+  }, unique(findInterval(odd, last, left.open = TRUE) + 1L))
 }
 
 .is_pole <- function(latitudes) !is.na(latitudes) & abs(latitudes) == 90
@@ -41,25 +48,31 @@
   faces <- lapply(unclass(polygons), function(rings) {
     rings <- unclass(rings)
     if (all(vapply(rings, .is_closed_off_pole, NA))) return(sf::st_polygon(rings))
-    areas <- lapply(rings, function(ring) .plane(.within_180(.up_to_pole(ring))))
-    holes <- if (length(areas) > 1L) sf::st_union(do.call(c, areas[-1L])) else sf::st_sfc(sf::st_polygon())
-    sf::st_difference(areas[[1L]], holes)[[1L]]
+    areas <- sf::st_sfc(lapply(rings, .up_to_pole))
+    sf::st_difference(areas[1L], sf::st_union(areas[-1L]))[[1L]]
   })
-  sf::st_combine(.within_180(sf::st_sfc(faces, crs = 4326L)))
+  sf::st_combine(.within_180(sf::st_set_crs(sf::st_make_valid(sf::st_sfc(faces)), 4326L)))
 }
 
 .is_closed_off_pole <- function(ring) all(ring[1L, ] == ring[nrow(ring), ]) && !any(.is_pole(ring[, 2L]))
 
-# What a ring bounds. The pole is a whole edge of the map, and each stretch of the ring bounds the area up to there.
+# What a ring bounds. The pole is a whole edge of the map, and each stretch of the ring bounds the area up to there. A
+# ring may begin within a bay, which then reaches into the next turn: what lies in two such areas lies outside.
 .up_to_pole <- function(ring) {
-  area <- function(xy) sf::st_make_valid(sf::st_sfc(sf::st_polygon(list(xy))))
-  if (.is_closed_off_pole(ring)) return(sf::st_set_crs(area(ring), 4326L))
-  away <- which(!.is_pole(ring[, 2L]))
-  pole <- 90 * sign(mean(ring[, 2L]))
-  areas <- lapply(split(away, cumsum(c(0, diff(away) > 1))), function(rows) {
-    area(rbind(ring[rows, , drop = FALSE], cbind(ring[rows[c(length(rows), 1L)], 1L], pole), ring[rows[1L], ]))
-  })
-  sf::st_set_crs(Reduce(sf::st_sym_difference, areas), 4326L)
+  stretches <- if (.is_closed_off_pole(ring)) {
+    list(ring)
+  } else {
+    away <- which(!.is_pole(ring[, 2L]))
+    pole <- 90 * sign(mean(ring[, 2L]))
+    lapply(split(away, cumsum(c(0, diff(away) > 1))), function(rows) {
+      rbind(ring[rows, , drop = FALSE], cbind(ring[rows[c(length(rows), 1L)], 1L], pole), ring[rows[1L], ])
+    })
+  }
+  areas <- sf::st_make_valid(sf::st_sfc(lapply(stretches, function(xy) sf::st_polygon(list(xy)))))
+  turns <- floor((range(ring[, 1L]) + 180) / 360)
+  world <- list(.tervik_box_ring(.TERVIK_WORLD, steps = 1L))
+  pieces <- lapply(turns[1L]:turns[2L], function(turn) unclass(.cut_out(areas - c(360 * turn, 0), world)))
+  Reduce(sf::st_sym_difference, Filter(length, unlist(pieces, recursive = FALSE)))
 }
 
 # Which features in degrees have an edge across 180. Only those that seem as wide as the world need a close look.
