@@ -416,6 +416,22 @@ test('a session is renamed, and deleted with the layers that only it holds', asy
   await map.press('Escape')
 })
 
+test('ice round a pole is drawn up to there again once its edited coast was saved', async () => {
+  await startWith(
+    `ice <- sf::st_sf(geometry = sf::st_sfc(sf::st_polygon(list(
+      sf::sf_project("EPSG:4326", "EPSG:3031", cbind(c(seq(5, 175, 10), seq(-175, 5, 10)), -70))
+    )), crs = 3031))`,
+    'ice',
+  )
+  const isShown = async () => (await map.features('-fill', [30, -78])).length > 0
+  await map.jumpTo([0, -70], 2)
+  await map.pick([30, -78])
+  await map.dragBy([5, -70], 0, -25)
+  await map.complete()
+  await map.save()
+  await expect.poll(isShown).toBe(true)
+})
+
 test('after sorting in place, Save refuses and no county changes; removing the layer asks first', async () => {
   await startWith('nc <- data.table::copy(nc)', 'nc')
   await dragCorner('nc', 1)

@@ -59,6 +59,8 @@
 # What a ring bounds. The pole is a whole edge of the map, and each stretch of the ring bounds the area up to there. A
 # ring may begin within a bay, which then reaches into the next turn: what lies in two such areas lies outside.
 .up_to_pole <- function(ring) {
+  # To a binary fraction, which whole turns leave exact: else a gap would stay where the ring begins and ends.
+  ring[, 1L] <- round(ring[, 1L] * 2^30) / 2^30
   stretches <- if (.is_closed_off_pole(ring)) {
     list(ring)
   } else {

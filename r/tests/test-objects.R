@@ -153,6 +153,8 @@ test_that("projected shapes round a pole are sent in one piece, and drawn withou
     if (is.null(drawn)) next
     expect_equal(unname(c(sf::st_bbox(drawn))), case[[3L]], tolerance = 1e-3, label = case[[1L]])
     expect_equal(sf::st_area(sf::st_set_crs(drawn, NA)), case[[4L]], tolerance = 1e-3, label = case[[1L]])
+    # Else there would be a line from the coast to the pole.
+    if (case[[4L]] > 0) expect_length(sf::st_cast(drawn, "POLYGON"), 1L)
   }
 })
 

@@ -6,7 +6,7 @@ import { rClient } from '@/core/r/client'
 import { useGeometryEditStore } from '@/editing/store'
 import { fetchChangedFeatures } from './fetch-features'
 import { drawnFamilies } from './model/families'
-import { inferGeometryType, sameProperties, sameShape } from './model/features'
+import { inferGeometryType, sameProperties, sameShape, withDrawnShape } from './model/features'
 import { useIdentifyStore } from './model/identify-store'
 import { isMemoryLayer, layerAccessPath, showsObject } from './model/layers'
 import { useSelectionStore } from './model/selection-store'
@@ -68,7 +68,9 @@ function holdsSameRows(layer: SpatialLayer, fresh: readonly LayerFeature[]): boo
 function adoptProperties({ id, geojson: { features } }: SpatialLayer, fresh: readonly LayerFeature[]): void {
   const updated = fresh.map((theirs, row) => {
     const feature = features[row] ?? theirs
-    return sameProperties(feature, theirs) ? feature : { ...feature, properties: theirs.properties }
+    const geometry = withDrawnShape(feature.geometry, theirs.geometry)
+    const isSame = geometry === feature.geometry && sameProperties(feature, theirs)
+    return isSame ? feature : { ...feature, geometry, properties: theirs.properties }
   })
   if (updated.some((feature, row) => feature !== features[row]))
     useSpatialStore.getState().replaceLayerFeatures(id, updated)

@@ -28,8 +28,14 @@ export function liesOnEarth(features: readonly LayerFeature[]): boolean {
   return west >= -361 && east <= 541 && south >= -91 && north <= 91
 }
 
-/** What the map shows of a geometry. R adds it where a plane of degrees can't hold the shape, as round a pole. */
-export const drawnShape = (geometry: Geometry & { drawn?: Geometry }): Geometry => geometry.drawn ?? geometry
+/** R adds what the map shows instead where a plane of degrees can't hold the shape, as round a pole. */
+type SentGeometry = Geometry & { drawn?: Geometry }
+
+export const drawnShape = (geometry: SentGeometry): Geometry => geometry.drawn ?? geometry
+
+/** An edit that was saved takes from R's own geometry what the map shows instead. */
+export const withDrawnShape = (ours: SentGeometry | null, theirs: SentGeometry | null): SentGeometry | null =>
+  theirs?.drawn && !ours?.drawn && sameShape(ours, theirs) ? theirs : ours
 
 /** About 10 cm: more than a saved geometry moves on its way into the object's CRS and back. */
 const SAME_PLACE_DEGREES = 1e-6
