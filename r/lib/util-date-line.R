@@ -51,7 +51,7 @@
     areas <- sf::st_sfc(lapply(rings, .up_to_pole))
     sf::st_difference(areas[1L], sf::st_union(areas[-1L]))[[1L]]
   })
-  sf::st_combine(.within_180(sf::st_set_crs(sf::st_make_valid(sf::st_sfc(faces)), 4326L)))
+  sf::st_combine(.within_180(.mended(sf::st_sfc(faces, crs = 4326L))))
 }
 
 .is_closed_off_pole <- function(ring) all(ring[1L, ] == ring[nrow(ring), ]) && !any(.is_pole(ring[, 2L]))
@@ -70,7 +70,7 @@
       rbind(ring[rows, , drop = FALSE], cbind(ring[rows[c(length(rows), 1L)], 1L], pole), ring[rows[1L], ])
     })
   }
-  areas <- sf::st_make_valid(sf::st_sfc(lapply(stretches, function(xy) sf::st_polygon(list(xy)))))
+  areas <- .mended(sf::st_sfc(lapply(stretches, function(xy) sf::st_polygon(list(xy)))))
   turns <- floor((range(ring[, 1L]) + 180) / 360)
   world <- list(.tervik_box_ring(.TERVIK_WORLD, steps = 1L))
   pieces <- lapply(turns[1L]:turns[2L], function(turn) unclass(.cut_out(areas - c(360 * turn, 0), world)))

@@ -141,6 +141,8 @@ test_that("projected shapes round a pole are sent in one piece, and drawn withou
     list("shape(face, coast, 80, crs = 3413)", c(-175, 175), c(-180, 80, 180, 90), 360 * 10),
     list("shape(face, c(-180, coast[1:36], 180, 0, 0, -180), c(rep(-70, 38), -90, -90, -70))", c(-180, 175), c(-180, -90, 180, -70), 360 * 20),
     list("sf::st_difference(shape(face, coast, -60), shape(face, coast, -70))", c(-175, 175), c(-180, -70, 180, -60), 360 * 10),
+    # A cell of a grid that meets the pole, with a side along 180.
+    list("sf::st_make_grid(sf::st_sfc(sf::st_linestring(cbind(c(0, 1e6), c(-1e6, 0))), crs = 3031), n = 1)", c(0, 180), c(90, -90, 180, -77.037), 996.63),
     # This coast begins within a bay.
     list("shape(face, c(coast[19:36], coast[1:18], 0, 25, 25, 5, 5), c(rep(-70, 36), -80, -80, -75, -75, -70))", c(-175, 175), c(-180, -90, 180, -70), 360 * 20 - 175)
   )
