@@ -40,7 +40,7 @@ export function ViewFrame({ name, facts, mark, controls, state, onReload, childr
   )
   return (
     <Panel label="Data viewer" className="bg-panel">
-      <PanelHeader title={title}>
+      <PanelHeader title={title} className="@container">
         {controls}
         <Button variant="ghost" size="xs" disabled={state.loading} onClick={() => onReload()}>
           <RefreshCw className={cn(state.loading && 'animate-spin')} />

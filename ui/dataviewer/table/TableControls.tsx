@@ -62,7 +62,7 @@ export function TableControls({ object, columns, selection, map }: Props) {
         <Tooltip text="Add a new row and draw its geometry in the spatial editor">
           <Button variant="ghost" size="xs" onClick={(event) => map.handleAddFeature(event, geometry)}>
             <Plus />
-            Add Feature
+            <span className="@max-md:sr-only">Add Feature</span>
           </Button>
         </Tooltip>
       )}
