@@ -102,7 +102,7 @@ Open the list with the **Toggle Packages** button in the toolbar.
 Packages come from **CRAN**, R's public archive. You install a package *once* per computer.
 
 - Choose **Install package** in the packages panel.
-- Type the package's name and confirm.
+- Type the package's name and press **Enter**, then **Install**.
 - Follow the progress in the console. The packages it depends on come with it.
 
 # Loading
@@ -290,6 +290,7 @@ run on their own.
 # Tips
 
 - **Search tools** finds a tool by its name. In the list, **Up** and **Down** move and **Enter** chooses.
+- Choose the dataset and the columns before you press **Run**. Until then the code has stand-ins such as {sf1} and {col}.
 - The tools write **real R code**. You see it in the console and can copy it into a script.
 - With rows selected on the map or in the data viewer, a tool uses **only those**, unless you untick that. **Select by
 query** in the data viewer selects them by their values or their place.
