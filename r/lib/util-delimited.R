@@ -45,6 +45,10 @@ tervik_read_csv <- function(source, sep = ",") {
   if (is.na(first) || nchar(options$sep, "bytes") > 1L) return(list())
   # Between blanks, R can't count cells up to the middle of a quotation.
   if (!whole && !nzchar(options$sep)) return(list())
+  # R can't make names of such a header. Only of UTF-8 is nothing converted.
+  if (options$header && !validUTF8(lines[first])) {
+    stop("Line ", first, " is not written in UTF-8. Choose another encoding, such as Latin-1.", call. = FALSE)
+  }
   if (startsWith(lines[first], "\ufeff")) lines[first] <- substring(lines[first], 2L)
 
   table <- .delimited_table(lines, first, options, "\"")

@@ -102,6 +102,9 @@ test_that("other files are read by arguments of their own, or refused with their
   )
   for (content in names(refused)) expect_match(layout_of(content), refused[[content]])
   expect_match(layout_of("\"Lee, Al\",5'11\",6'2\"\n", header = FALSE), "^Line 1 has a quotation mark")
+  western <- iconv("Höhe,n\n1,2\n", "UTF-8", "latin1", toRaw = TRUE)[[1L]]
+  expect_match(layout_of(western), "^Line 1 is not written in UTF-8. Choose another encoding")
+  expect_equal(types_of(preview("table", "csv", encoding = "latin1")), c("Höhe" = "integer", n = "integer"))
   layout_of("a,b\n1,\"x\n")
   expect_match(preview("table", "csv")$error, "^Line 2 has a quotation mark")
 })
