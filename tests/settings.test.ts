@@ -41,6 +41,16 @@ describe('settings', () => {
     await expect.poll(() => userFile(app, 'basemap.json')).toEqual({ overrideBasemapId: null })
   })
 
+  test('a section that is opened at the lower edge comes into sight', async () => {
+    const section = await openSection('AI Assistant')
+    const hidden = () =>
+      section.evaluate((node) => {
+        const body = node.parentElement?.getBoundingClientRect().bottom ?? 0
+        return Math.max(0, Math.round(node.getBoundingClientRect().bottom - body))
+      })
+    await expect.poll(hidden).toBe(0)
+  })
+
   test('spatial settings are clamped and stored, also when Escape follows the typing', async () => {
     const stored = () => userFile(app, 'spatial-settings.json')
     const section = await openSection('Spatial Editor')

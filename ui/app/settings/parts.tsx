@@ -1,6 +1,7 @@
 import { ChevronDown, type LucideIcon } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { cn } from '@/core/components/cn'
+import { reveal } from '@/core/components/reveal'
 
 type SettingsSectionProps = {
   icon: LucideIcon
@@ -43,6 +44,10 @@ export function SettingsSection({
       </button>
       <div
         inert={!open}
+        // Opened at the dialog's lower edge, it would unfold out of sight.
+        onTransitionEnd={({ target, currentTarget }) => {
+          if (open && target === currentTarget) reveal(currentTarget.parentElement)
+        }}
         className={cn(
           'grid transition-all duration-200 ease-out',
           open ? 'grid-rows-[1fr]' : 'invisible grid-rows-[0fr]',
