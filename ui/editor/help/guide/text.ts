@@ -323,6 +323,7 @@ delimiter, the encoding, the rows to skip, the sheet or the layer, and press **R
 
 - Only dates that begin with their year can be cast. For others write a formula: {as.Date(day, "%d/%m/%Y")}.
 - Rows that R would misread stop the load, which names their line. A lone double quote is a common cause.
+- If letters arrive as codes, as in {Z<fc>rich}, load the file again with the encoding **Latin-1**.
 - Ids with too many digits for R's numbers arrive as text.
 - A raster has no preview and opens no tab. Add it to the map in the Spatial Editor.
 - A very large file takes a while and has to fit into your computer's memory.`,
