@@ -377,6 +377,31 @@ test.each([
   await inR(`unlist(${name}, use.names = FALSE)`).toBe('5 6 1 2 9 4')
 })
 
+test('a name being typed stays with its column when a moved column arrives from R', async () => {
+  await app.r('moved <- data.frame(a = 1, b = 2, c = 3)')
+  await openInViewer(app, 'moved')
+  await grid.settled()
+  let reads = 0
+  let answer = () => {}
+  const held = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  // The first one asks whether the table is still as shown.
+  await app.page.route('**/object/dataframe', async (route) => {
+    if (reads++ > 0) await held
+    await route.fallback()
+  })
+  await grid.dragColumn(3, 1)
+  await grid.header(1).getByRole('button').first().dblclick()
+  await expect.poll(() => reads).toBeGreaterThan(1)
+  answer()
+  await grid.settled()
+  await grid.viewer.getByLabel('Column name').fill('z')
+  await app.page.keyboard.press('Enter')
+  await expect.poll(() => grid.headers()).toEqual(['z numeric', 'a numeric', 'b numeric'])
+  await app.page.unrouteAll()
+})
+
 test('the toolbar saves a script, and offers that for no grid', async () => {
   const save = app.page.getByRole('button', { name: /^Save( As| \(Ctrl\+S\))$/ })
   const areDisabled = () => save.evaluateAll((buttons) => buttons.map((button) => button.matches(':disabled')))

@@ -46,7 +46,7 @@ const MAX_REQUESTS = 2
 
 export const rowAt = (chunks: SheetState['chunks'], row: number) => chunks.get(chunkOf(row))?.[row % CHUNK_SIZE]
 
-const sameNames = (a: readonly Column[], b: readonly Column[]) =>
+export const sameNames = (a: readonly Column[], b: readonly Column[]) =>
   a.length === b.length && a.every(({ name }, i) => name === b[i]?.name)
 
 /** Chunks by what became of their request. */

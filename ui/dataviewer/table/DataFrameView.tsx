@@ -1,10 +1,12 @@
 import { Database } from 'lucide-react'
 import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { Column } from '@/core/column-types'
 import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { ContextMenu, type ContextMenuItem } from '@/core/components/ContextMenu'
 import { AddColumnDialog } from '../add-column/AddColumnDialog'
 import { Grid, type GridHandle } from '../grid/Grid'
 import type { RowGestures } from '../grid/GridRow'
+import { sameNames } from '../grid/sheet'
 import { ViewFrame } from '../grid/ViewFrame'
 import { rowsAsSeen } from '../run-edit'
 import type { ViewedObject } from '../viewed-object'
@@ -22,13 +24,16 @@ import { useTableEditor } from './use-table-editor'
 
 type Props = { object: ViewedObject; onClassChange(cls: string): void }
 
+/** Its items name the columns by number, so it goes with the `columns` that it was opened on. */
+type OpenedMenu = { x: number; y: number; items: ContextMenuItem[]; columns: readonly Column[] }
+
 export function DataFrameView({ object, onClassChange }: Props) {
   const grid = useRef<GridHandle>(null)
-  const [menu, setMenu] = useState<{ x: number; y: number; items: ContextMenuItem[] } | null>(null)
+  const [menu, setMenu] = useState<OpenedMenu | null>(null)
   const [adding, setAdding] = useState(false)
   const openMenu: OpenMenu = (event, items) => {
     event.preventDefault()
-    setMenu({ x: event.clientX, y: event.clientY, items })
+    setMenu({ x: event.clientX, y: event.clientY, items, columns: state.columns })
   }
 
   const [sheet, state] = useTable(object)
@@ -96,7 +101,8 @@ export function DataFrameView({ object, onClassChange }: Props) {
         onAddColumn={() => setAdding(true)}
         header={(column) => (
           <ColumnHeader
-            key={column.index}
+            // A moved column keeps its place when R's answer renumbers it.
+            key={`${column.position} ${column.name}`}
             column={column}
             sheet={sheet}
             drag={columnDrag}
@@ -105,7 +111,9 @@ export function DataFrameView({ object, onClassChange }: Props) {
           />
         )}
       />
-      {menu && <ContextMenu {...menu} onClose={() => setMenu(null)} />}
+      {menu && sameNames(menu.columns, state.columns) && (
+        <ContextMenu x={menu.x} y={menu.y} items={menu.items} onClose={() => setMenu(null)} />
+      )}
       {prompt && (
         <ConfirmDialog title="Add New Row?" confirmLabel="Yes" cancelLabel="No" {...prompt}>
           You've reached the end of the table. Add a new empty row?
