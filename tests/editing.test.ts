@@ -430,6 +430,8 @@ test('ice round a pole is drawn up to there again once its edited coast was save
   await map.complete()
   await map.save()
   await expect.poll(isShown).toBe(true)
+  // One more object would push a later test's out of the panel's sight.
+  await app.r('rm(ice)')
 })
 
 test('after sorting in place, Save refuses and no county changes; removing the layer asks first', async () => {
