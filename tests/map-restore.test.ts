@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { SpatialLayer } from '@/map/model/types'
 import { type App, launchApp } from './support/app'
-import { chooseInProjectMenu, seedUserFile, untilProjectIdle, userFile } from './support/core'
+import { chooseInProjectMenu, openSettings, seedUserFile, untilProjectIdle, userFile } from './support/core'
 import {
   cutOffProviders,
   LOAD_ELEV,
@@ -38,12 +38,10 @@ afterEach(() => expect(app.errors).toEqual([]))
 afterAll(() => app?.close())
 
 async function setMapboxKey(key: string) {
-  await app.page.getByRole('button', { name: 'Settings', exact: true }).click()
-  const dialog = app.page.getByRole('dialog')
-  await dialog.getByText('Basemaps', { exact: true }).click()
-  await dialog.getByLabel('Mapbox', { exact: true }).fill(key)
+  const section = await openSettings(app, 'Basemaps')
+  await section.getByLabel('Mapbox', { exact: true }).fill(key)
   await app.page.keyboard.press('Tab')
-  await dialog.getByRole('button', { name: 'Close' }).click()
+  await app.page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
 }
 
 test('a keyed basemap is slid beneath the layers, and keys stay out of the log', async () => {

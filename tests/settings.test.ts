@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { type App, launchApp } from './support/app'
-import { projectButton, userFile } from './support/core'
+import { openSettings, projectButton, userFile } from './support/core'
 import { serve } from './support/web-server'
 
 let app: App
@@ -17,13 +17,6 @@ afterEach(() => expect(app.errors).toEqual([]))
 afterAll(() => app?.close())
 
 const button = (name: string | RegExp) => app.page.getByRole('button', { name, exact: true })
-
-async function openSection(title: string) {
-  await button('Settings').click()
-  const section = app.page.getByRole('region', { name: title })
-  await section.getByRole('button', { expanded: false }).click()
-  return section
-}
 
 describe('settings', () => {
   afterEach(() => app.page.keyboard.press('Escape'))
@@ -42,7 +35,7 @@ describe('settings', () => {
   })
 
   test('a section that is opened at the lower edge comes into sight', async () => {
-    const section = await openSection('AI Assistant')
+    const section = await openSettings(app, 'AI Assistant')
     const hidden = () =>
       section.evaluate((node) => {
         const body = node.parentElement?.getBoundingClientRect().bottom ?? 0
@@ -53,7 +46,7 @@ describe('settings', () => {
 
   test('spatial settings are clamped and stored, also when Escape follows the typing', async () => {
     const stored = () => userFile(app, 'spatial-settings.json')
-    const section = await openSection('Spatial Editor')
+    const section = await openSettings(app, 'Spatial Editor')
     await button('User Definable').click()
     await section.getByLabel('Min Latitude').fill('-95')
     await section.getByLabel('Max Latitude').fill('')
@@ -81,7 +74,7 @@ describe('settings', () => {
       else answer(`for ${headers.authorization}`)
     })
 
-    const section = await openSection('AI Assistant')
+    const section = await openSettings(app, 'AI Assistant')
     await section.getByLabel('Provider').selectOption('vLLM')
     await section.getByLabel('API Key (optional)').fill('s3cret')
     await section.getByLabel('Base URL').fill(`${base}/slow`)
@@ -107,7 +100,7 @@ describe('settings', () => {
     const broken = join(app.dir, 'Rscript')
     writeFileSync(broken, '#!/bin/sh\necho "TERVIK_ERROR: no such R"\n', { mode: 0o755 })
     const status = () => app.page.locator('[aria-label^="Project "]').getAttribute('title')
-    const section = await openSection('R Backend')
+    const section = await openSettings(app, 'R Backend')
     await button('Browse for Rscript…').click()
     await app.chooseFile(broken)
     await button('Restart R').click()
@@ -123,7 +116,7 @@ describe('settings', () => {
   })
 
   test('no choice of an R ends a running one unasked, and the chosen one frees an R that hangs', async () => {
-    const chosen = async () => (await openSection('R Backend')).getByRole('button', { pressed: true })
+    const chosen = async () => (await openSettings(app, 'R Backend')).getByRole('button', { pressed: true })
     const keeps = async (answer: string) => {
       await app.page.keyboard.press('Escape')
       await app.run('exists("kept")')

@@ -95,8 +95,8 @@ tervik_calc_crs <- function(x) {
   centres <- sf::st_as_sfc(s2::s2_centroid(.on_sphere(geometry)))
   # The sphere has no centre for a shape without an extent.
   flat <- which(sf::st_is_empty(centres) & !sf::st_is_empty(geometry))
-  centres <- sf::st_set_crs(centres, NA)
-  centres[flat] <- sf::st_centroid(sf::st_set_crs(geometry[flat], NA))
+  centres <- .plane(centres)
+  centres[flat] <- sf::st_centroid(.plane(geometry[flat]))
   sf::st_set_crs(centres, sf::st_crs(geometry))
 }
 

@@ -1,5 +1,6 @@
 /** The assistant's panel, as a test's hands and eyes reach it. */
 import type { App } from './app'
+import { openSettings } from './core'
 import { until } from './until'
 
 export const assistant = (app: App) => app.page.locator('section[aria-label="AI Assistant"]:has(textarea)')
@@ -12,9 +13,7 @@ export const toggleAssistant = (app: App) => app.page.getByRole('button', { name
 
 /** Points a local provider at `address` in the settings, and opens the panel. */
 export async function connectModel(app: App, address: string, provider: 'LM Studio' | 'Ollama' = 'LM Studio') {
-  await app.page.getByRole('button', { name: 'Settings', exact: true }).click()
-  const section = app.page.getByRole('dialog').getByRole('region', { name: 'AI Assistant' })
-  await section.getByRole('button', { expanded: false }).click()
+  const section = await openSettings(app, 'AI Assistant')
   await section.getByLabel('Provider').selectOption(provider)
   await section.getByLabel('Base URL').fill(provider === 'Ollama' ? address : `${address}/v1`)
   await app.page.keyboard.press('Escape')

@@ -1,4 +1,4 @@
-/** The project menu and the files of the user-data folder, as a test reaches them. */
+/** The project menu, the settings and the files of the user-data folder, as a test reaches them. */
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { App } from './app'
@@ -12,6 +12,18 @@ export async function chooseInProjectMenu(app: App, entry: string | RegExp): Pro
 
 /** Waits for the end of what the project menu started. */
 export const untilProjectIdle = (app: App) => projectButton(app).and(app.page.locator(':enabled')).waitFor()
+
+/** Opens the settings and unfolds a section. What a click aims at would slide away while that is under way. */
+export async function openSettings(app: App, title: string) {
+  await app.page.getByRole('button', { name: 'Settings', exact: true }).click()
+  const section = app.page.getByRole('dialog').getByRole('region', { name: title })
+  await section.getByRole('button', { expanded: false }).click()
+  await section.evaluate((node) => {
+    const transitions = node.getAnimations({ subtree: true }).filter((one) => one instanceof CSSTransition)
+    return Promise.allSettled(transitions.map(({ finished }) => finished)).then(() => {})
+  })
+  return section
+}
 
 export const consoleText = async (app: App) => (await app.consoleEntries()).map(({ text }) => text).join('\n')
 

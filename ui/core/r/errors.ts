@@ -1,7 +1,7 @@
 import { isAxiosError } from 'axios'
 
 /** The server's own message, when the failure carries a reply with one. */
-export function replyError(failure: unknown): string | null {
+function replyError(failure: unknown): string | null {
   const error = isAxiosError<{ error?: unknown } | null>(failure) ? failure.response?.data?.error : null
   return typeof error === 'string' && error !== '' ? error : null
 }
@@ -25,7 +25,7 @@ export function errorMessage(failure: unknown): string {
 }
 
 /** No connection could be made, or it broke before the reply. */
-export function isConnectionLost(failure: unknown): boolean {
+function isConnectionLost(failure: unknown): boolean {
   return isAxiosError(failure) && failure.code === 'ERR_NETWORK'
 }
 
