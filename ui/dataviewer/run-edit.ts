@@ -34,12 +34,20 @@ function untilIdle(): Promise<void> {
   })
 }
 
+/** Rows that a reload has dropped can't be compared. Then a chunk that is held tells whether the object was sorted. */
+function withWitnesses(sheet: Sheet, rows: readonly number[]): readonly number[] {
+  const [witness] = sheet.state.chunks
+  if (!witness || rows.every((row) => sheet.row(row))) return rows
+  const [chunk, held] = witness
+  return [...held.map((_, index) => chunk * CHUNK_SIZE + index), ...rows.filter((row) => chunkOf(row) !== chunk)]
+}
+
 /** Remembers what the sheet shows now; the function returned asks R whether that still holds. */
 function remember(sheet: Sheet, { rows = [], freeName }: Premises): () => Promise<boolean> {
   const { state } = sheet
   const byChunk = new Map<number, Seen[]>()
-  for (const row of rows) {
-    // Of a row that never arrived nothing is known, but the last one must at least exist.
+  for (const row of withWitnesses(sheet, rows)) {
+    // Of a row that isn't held nothing is known, but the last one must at least exist.
     const cells = sheet.seenRow(row) ?? (row === rows.at(-1) ? [] : null)
     if (cells) byChunk.set(chunkOf(row), [...(byChunk.get(chunkOf(row)) ?? []), { row, cells }])
   }

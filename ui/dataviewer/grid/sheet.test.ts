@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { rowsAsSeen } from '../run-edit'
 import { type Page, Sheet } from './sheet'
 
 /** A sheet over a column of values whose requests are answered by hand, in any order. */
@@ -125,4 +126,18 @@ test('a refused edit is taken back, but not over a later one', async () => {
   expect([cell(1), cell(2)]).toEqual(['v1', 'later'])
   await answerAll()
   expect(cell(2)).toBe('later')
+})
+
+test('selected rows that a reload has dropped are void once the object was sorted', async () => {
+  const { object, sheet, answerAll, load } = setUp()
+  const hold = async (...rows: number[]) => {
+    const answer = rowsAsSeen(sheet, rows)
+    await settle()
+    await answerAll()
+    return answer
+  }
+  await load([1])
+  expect([await hold(3000, 4000), await hold(700, 4000)]).toEqual([true, true])
+  object.values.reverse()
+  expect(await hold(3000, 4000)).toBe(false)
 })
