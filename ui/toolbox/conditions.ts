@@ -110,6 +110,12 @@ function valueCode(typed: string, type: string, column: string): string {
   return TIME_READERS[type]?.(text, column) ?? rVal(text)
 }
 
+/** The numbers in texts. Beside a year, 2021-03-27 counts as 2021.03: a date is no number, and would never be found. */
+function numbersIn(texts: string, comparedWith: string): string {
+  const isYear = /^(1[5-9]|20)\d\d$/.test(comparedWith)
+  return `as.numeric(${isYear ? String.raw`sub("^(\\d{4})[-/](\\d+).*", "\\1.\\2", ${texts})` : texts})`
+}
+
 function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, type = 'unknown'): string {
   const column = rName(col)
   const asText = type === 'character' || type === 'unknown' ? column : `as.character(${column})`
@@ -143,7 +149,7 @@ function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, 
   if (op !== '==' && op !== '!=') {
     const value = valueCode(rhsVal, type, column)
     // As text, 9 comes after 100, and a number between two levels has no place.
-    if (holdsText && isBareNumber(value)) return `as.numeric(${asText}) ${op} ${value}`
+    if (holdsText && isBareNumber(value)) return `${numbersIn(asText, value)} ${op} ${value}`
     return `${type === 'factor' ? asText : left} ${op} ${value}`
   }
   const text = rhsVal.trim()

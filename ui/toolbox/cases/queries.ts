@@ -40,4 +40,5 @@ export const QUERY_CASES: Case[] = [
   ['sel-nearest', { ds: 'named_alike', target: 'strips', n: '2' }, '1:2'],
   ['sel-filter', { ds: 'counts', conds: where('pop', '>', '100,000,000') }, /a number like/],
   ['sel-filter', { ds: 'counts', conds: where('there', '==', 'true') }, '1'],
+  ['sel-filter', { ds: 'written', conds: where('day', '>=', '2021') }, '2'],
 ]

@@ -45,6 +45,7 @@ export const TABLE_CASES: Case[] = [
       ['there', '!=', 'no', /TRUE or FALSE/],
       ['text', '>', '15', ids('2, 3')],
       ['mixed', '>', '15', ids('3')],
+      ['mixed', '<', '2021', ids('1, 3')],
       ['band', '>', '7', ids('2, 3')],
       ['km', '>', '6', ids('2, 3')],
       ['km', '%in%', '5, 9', ids('1, 3')],
@@ -55,6 +56,8 @@ export const TABLE_CASES: Case[] = [
       ['big', '>', '0.5', /a whole number/],
     ] as const
   ).map(([col, op, value, check]): Case => ['filter-rows', { ds: 'counts', conds: where(col, op, value) }, check]),
+  ['filter-rows', { ds: 'written', conds: where('day', '>', '2021') }, ids('2')],
+  ['filter-rows', { ds: 'written', conds: where('day', '<', '2021') }, ids('1')],
   ['filter-rows', { ds: 'my data', conds: where('cyl', '==', '6') }, 'nrow(out) == 7'],
   ['filter-rows', { ds: 'lst$cars', conds: where('cyl', '==', '8') }, 'nrow(out) == 14'],
   [
