@@ -4,6 +4,7 @@
 # For generated code, also inside mutate(). `type` is the class wanted.
 tervik_convert <- function(x, type) {
   column <- paste(deparse(substitute(x), backtick = TRUE), collapse = "")
+  if (is.factor(x)) column <- paste0("as.character(", column, ")")
   if (class(x)[1L] == type) return(x)
   if (inherits(x, "integer64")) loadNamespace("bit64")
   as_type <- match.fun(paste0("as.", type))

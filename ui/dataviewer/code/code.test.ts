@@ -189,10 +189,11 @@ const forDateTexts = ['character', 'factor'].flatMap((type): Case[] => {
   const amounts = texts('"7", "1,200"')
   return [
     [
-      `${type} with a number that R can't read stays`,
+      `${type} with a number that R can't read stays, and the advice keeps the others`,
       amounts,
-      `said <- try(${changeTypeCode(amounts, 0, 'numeric')}, silent = TRUE)`,
-      'grepl("1,200.*as.numeric.x.d.", said[1]) && identical(x, was)',
+      `said <- try(${changeTypeCode(amounts, 0, 'numeric')}, silent = TRUE)
+       advice <- str2lang(regmatches(said, regexpr("as.numeric.*[)]", said)))`,
+      'grepl("1,200", said[1]) && identical(x, was) && identical(suppressWarnings(eval(advice)), c(7, NA))',
     ],
     [`${type} to date`, good, changeTypeCode(good, 0, 'Date'), 'identical(x$d, as.Date(c(NA, NA, "2021-12-25")))'],
     [
