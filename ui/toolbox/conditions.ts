@@ -79,6 +79,7 @@ export function withOperator(condition: FilterCondition, op: string): FilterCond
 }
 
 const DATE = /^\d{4}[-/]\d\d?[-/]\d\d?([ T]\d\d?:\d\d(:\d\d(\.\d+)?)?)?$/
+const TIME = /^\d\d?:\d\d(:\d\d(\.\d+)?)?$/
 
 const holdsNumbers = (type: string) => isNumberColumn(type) || ['integer64', 'units', 'difftime'].includes(type)
 const isNumber = (text: string) => isBareNumber(text) || /^(-?Inf|NaN)$/.test(text)
@@ -91,8 +92,9 @@ function expected(type: string, text: string): string | null {
   if (/Date|POSIX/.test(type)) {
     return DATE.test(text) ? null : `a date like 2021-12-25${type.startsWith('POSIX') ? ' 14:30' : ''}`
   }
+  if (type === 'hms' || type === 'ITime') return TIME.test(text) ? null : 'a time like 14:30'
   if (type === 'integer64') return /^-?\d+$/.test(text) ? null : 'a whole number like 1200'
-  const isRight = holdsNumbers(type) ? isNumber(text) : type in TIME_READERS || !isNumberWithCommas(text)
+  const isRight = holdsNumbers(type) ? isNumber(text) : !isNumberWithCommas(text)
   return isRight ? null : 'a number like 1200 or 12.5'
 }
 

@@ -107,6 +107,7 @@ counts$mixed <- c("9", "n/a", "100")
 counts$band <- ordered(c("5", "10", "20"), c("5", "10", "20"))
 counts$km <- units::set_units(c(5, 7.5, 9), km)
 counts$wait <- as.difftime(c(5, 7.5, 9), units = "mins")
+counts$clock <- data.table::as.ITime(c("09:00", "14:30", "15:00"))
 counts$big <- bit64::as.integer64(c("9007199254740993", "9007199254740992", NA))
 spots_km <- sf::st_sf(km = units::set_units(c(5, 7.5, 9), km), geometry = sf::st_geometry(spots))
 written <- data.frame(

@@ -51,6 +51,8 @@ export const TABLE_CASES: Case[] = [
       ['km', '%in%', '5, 9', ids('1, 3')],
       ['wait', '<=', '7.5', ids('1, 2')],
       ['wait', '%in%', '7.5', ids('2')],
+      ['clock', '>', '14:00', ids('2, 3')],
+      ['clock', '>', '14', /a time like/],
       ['big', '==', '9007199254740993', ids('1')],
       ['big', '%in%', '0, 9007199254740992', ids('2')],
       ['big', '>', '0.5', /a whole number/],
