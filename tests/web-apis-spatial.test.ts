@@ -36,8 +36,15 @@ async function browse(provider: string, url: string, levels: Record<string, stri
   for (const [level, option] of Object.entries(levels)) await web.pick(level, option)
 }
 
-/** As people find the address of a service on its web page. */
-const pasted = (url: string, service: string) => `${url}?SERVICE=${service}&Version=1.0.0&REQUEST=GetCapabilities`
+const REQUESTS = {
+  WFS: 'GetFeature&typeName=towns&maxFeatures=9&outputFormat=gml3',
+  WCS: 'DescribeCoverage&CoverageId=towns',
+  WMS: 'GetMap&layers=towns&BBOX=0,0,1,1&width=9',
+}
+
+/** As people find the address of a service on its web page: within that of a request. */
+const pasted = (url: string, service: keyof typeof REQUESTS) =>
+  `${url}?SERVICE=${service}&Version=1.0.0&REQUEST=${REQUESTS[service]}`
 
 const field = (label: string) => web.dialog().getByLabel(label, { exact: true })
 const estimate = () => web.dialog().getByRole('region', { name: 'Image export' }).getByRole('status').innerText()

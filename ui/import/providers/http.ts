@@ -55,9 +55,17 @@ export function withParams(base: string, params: Params): string {
   return query ? `${base}${base.includes('?') ? '&' : '?'}${query}` : base
 }
 
+/** What OGC requests say themselves. */
+const REQUEST_PARAMETERS = [
+  'service|request|version|format|bbox|[cs]rs|time',
+  'layers|styles|width|height|transparent',
+  'typenames?|srsname|maxfeatures|count|outputformat|filter|cql_filter',
+  'coverage(id)?|subset|scalesize',
+].join('|')
+
 /** The address of an OGC service, also where a whole request was pasted: the service would obey that one, not ours. */
 export const ogcAddress = (url: string): string =>
-  url.replace(/(?<=[?&])(service|request|version)=[^&]*&?/gi, '').replace(/[?&]$/, '')
+  url.replace(new RegExp(`(?<=[?&])(${REQUEST_PARAMETERS})=[^&]*&?`, 'gi'), '').replace(/[?&]$/, '')
 
 export const hostOf = (baseUrl: string): string => baseUrl.replace(/^https?:\/\//i, '').replace(/\/.*/s, '')
 
