@@ -104,5 +104,17 @@ tervik_open_raster <- function(address) {
     gs = paste0("/vsisubfile/0,/vsigs/", rest),
     .reader_stop("Not an address that begins with http, s3 or gs: ", address)
   )
-  .reader_open_raster(source, c("GTiff", "JP2OpenJPEG"))
+  tryCatch(.reader_open_raster(source, c("GTiff", "JP2OpenJPEG")), error = function(e) {
+    if (startsWith(scheme, "http")) .reader_check_access(address)
+    stop(e)
+  })
+}
+
+# Stops with the server's own reason if it refuses a file. To GDAL that is unreadable like any other.
+.reader_check_access <- function(address) {
+  request <- httr2::req_headers(.reader_request(address), Range = "bytes=0-0")
+  # Some servers send the whole file all the same.
+  tryCatch(httr2::req_perform(httr2::req_options(request, maxfilesize = 1e6)), error = function(refusal) {
+    if (!grepl("file size exceeded", conditionMessage(refusal))) stop(refusal)
+  })
 }

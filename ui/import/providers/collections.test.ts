@@ -196,6 +196,9 @@ test('STAC: the probe finds a page that works, and assets open as rasters', SLOW
   expect(several.value).toEqual(['scene-0', 'scene-2'])
   expect(several.said[0]).toBe(`[STAC] Item 'scene-1' has no asset 'the "dem"' — skipped`)
   expect(unreadable.error).toBe('No readable raster assets among the matched items')
+  expect(unreadable.said.join()).toMatch(
+    /^\[STAC\] Could not open asset of item 'scene-0': HTTP 404 .*\n.*Error: Not found$/,
+  )
   expect(none.error).toBe('STAC search matched no items')
   expect(failing.error).toMatch(/^STAC search failed \(page size 25\): HTTP 500/)
 })
