@@ -146,12 +146,12 @@ const CASES: Case[] = [
     service: 'SDMX',
     start: portals.serveSdmx,
     filters: [
-      ['SEX', 'is', 'F'],
+      ['WORKTIME', 'is', 'F'],
       ['REF_AREA', 'is', 'NA'],
       ['TIME_PERIOD', 'on', '2024-01-02'],
     ],
     preview: ['OBS_VALUE', '1.1', '2.1'],
-    holds: `identical(x$SEX, c("F", "F")), identical(x$REF_AREA, c("NA", "NA")), identical(x$AGE, c("01", "10")),
+    holds: `identical(x$WORKTIME, c("F", "F")), identical(x$REF_AREA, c("NA", "NA")), identical(x$AGE, c("01", "10")),
       identical(x$OBS_VALUE, c(1.1, 2.1)), identical(x$"The title", c(odd, odd)), is.na(x$OBS_STATUS)`,
   },
   {

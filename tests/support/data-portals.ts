@@ -196,7 +196,7 @@ export function serveOData(): Promise<StandIn> {
 
 /** Eight series of three days, in the newest layout of the JSON message. */
 export function serveSdmx(): Promise<StandIn> {
-  const codes = { SEX: ['F', 'T'], REF_AREA: ['NA', 'DE'], AGE: ['01', '10'] }
+  const codes = { WORKTIME: ['F', 'T'], REF_AREA: ['NA', 'DE'], AGE: ['01', '10'] }
   const days = ['2024-01-01', '2024-01-02', '2024-01-03']
   const dimension = ([id, values]: [string, string[]]) => ({ id, name: id, values: values.map((id) => ({ id })) })
   const dimensions = { series: Object.entries(codes).map(dimension), observation: [dimension(['TIME_PERIOD', days])] }
@@ -222,7 +222,7 @@ export function serveSdmx(): Promise<StandIn> {
       const lines = series.flatMap(({ n, key }) =>
         observed.map(([i, day]) => [...key, day, n + i / 10, title, ''].join()),
       )
-      return ['\ufeffSEX,REF_AREA,AGE,TIME_PERIOD,OBS_VALUE,The title,OBS_STATUS', ...lines].join('\r\n')
+      return ['\ufeffWORKTIME,REF_AREA,AGE,TIME_PERIOD,OBS_VALUE,The title,OBS_STATUS', ...lines].join('\r\n')
     }
     const entries = series.map(({ n, indices }) => {
       const observations = Object.fromEntries(observed.map(([i]) => [i, [n + i / 10, 0]]))

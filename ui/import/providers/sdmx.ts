@@ -95,8 +95,10 @@ export const sdmxProvider: ApiProvider = {
     const series = dimsOf(message, 'series')
     const all = [...series, ...dimsOf(message, 'observation')]
     dimensionCache.set(flow, { series, all })
+    // A dimension of the series is no time, even if it is called WORKTIME.
+    const typeOf = (one: Dimension) => (isTimeDim(one) && !series.includes(one) ? 'timestamp' : 'text')
     return {
-      fields: all.map((one) => ({ id: one.id, type: isTimeDim(one) ? 'timestamp' : 'text', label: one.name })),
+      fields: all.map((one) => ({ id: one.id, type: typeOf(one), label: one.name })),
       previewColumns: [...all.map(({ id }) => id), 'OBS_VALUE'],
       spatial: false,
       queryable: true,
