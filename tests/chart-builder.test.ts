@@ -166,3 +166,11 @@ test('a stored table gives the same chart as the table in memory', async () => {
   }
   expect(pictures[1]).toBe(pictures[0])
 })
+
+test('the geometries of a stored layer, which no chart shows, are not read for it', async () => {
+  await app.run('towns <- sf::st_as_sf(data.frame(x = 1:3, y = 1:3, size = 4:6), coords = 1:2, crs = 4326)')
+  await store('towns')
+  await scatter('stored_towns', ['size', 'size'])
+  expect(await chart.previewed()).toBe('')
+  expect(await app.r(`cat(names((${await chart.code()})$data))`)).toBe('_tvik_rowid size')
+})
