@@ -93,6 +93,9 @@ export async function* documentsOf(response: ProxyResponse, prefix: 'data:' | ''
     if (line.startsWith(prefix)) {
       const document = parsedOrNothing(line.slice(prefix.length).trim())
       if (document !== undefined) yield unlessFailed(document)
+    } else if (line.startsWith('error:')) {
+      // llama.cpp's own field, for instance for a prompt that exceeds the context window.
+      unlessFailed({ error: parsedOrNothing(line.slice('error:'.length)) })
     } else if (!OTHER_EVENT_LINE.test(line)) {
       bare += line
     }

@@ -293,6 +293,7 @@ test.each([
 test.each([
   ['google', `${events(parts({ text: 'Half' }))}\n${JSON.stringify({ error: { message: 'Overloaded' } }, null, 2)}\n`],
   ['lmstudio', ': ping\n{"error":"Overloaded"}'],
+  ['llamacpp', 'error: {"code":400,"message":"Overloaded"}\n\ndata: [DONE]\n\n'],
 ])('%s fails on an error outside of the events', async (provider, body) => {
   await expect(send({ provider }, body).reply).rejects.toThrow(new Error('Overloaded'))
 })
