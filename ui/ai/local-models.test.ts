@@ -15,6 +15,7 @@ test.each([
   ['ollama', 'http://h/api/tags', refused, { models: [], error: 'Cannot reach Ollama at http://h/ — is it running? (ollama serve)' }],
   ['jan', 'http://h/models', reply({ data: [{ id: 'a' }, { id: 'b' }] }), { models: ['a', 'b'] }],
   ['jan', 'http://h/models', reply(null), { models: [], error: 'Jan is running but no model is loaded.' }],
+  ['lmstudio', 'http://h/models', reply({ error: 'Unexpected endpoint' }), { models: [], error: 'Error: Unexpected endpoint' }],
   ['vllm', 'http://h/models', reply({}, 401), { models: [], error: 'HTTP 401 from vLLM' }],
   ['other', '', refused, { models: [], error: 'Unknown provider: other' }],
 ])('the models of %s at %s', async (provider, url, answer, expected) => {

@@ -1,6 +1,7 @@
 import { proxyFetch } from '@/core/proxy-fetch'
 import { elements, isText, member } from '@/core/records'
 import { LOCAL_PROVIDER_MAP, withoutFinalSlash } from './providers'
+import { unlessFailed } from './wire/exchange'
 
 /** `error` says why the list is empty. */
 export type LocalModelList = { models: string[]; error?: string }
@@ -24,7 +25,7 @@ export async function fetchLocalModels(provider: string, baseUrl: string, key = 
   try {
     const response = await get(withoutFinalSlash(baseUrl) + path, sendsKey ? key : '')
     if (!response.ok) return { models: [], error: `HTTP ${response.status} from ${row.label}` }
-    const entries = elements(member(await response.json(), list))
+    const entries = elements(member(unlessFailed(await response.json()), list))
     const models = entries.map((entry) => member(entry, name)).filter(isText)
     return models.length > 0 ? { models } : { models, error: row.modelHint }
   } catch (failure) {
