@@ -82,7 +82,8 @@ globalenv_fingerprint <- function() {
     paste(names(values), replace(signatures, vapply(values, is.null, NA), "?"), sep = "=", collapse = ";"),
     # As much of a vector as its preview shows, with the levels, units or time zone that this depends on. Kept as
     # values: writing them out would be slow, and round them.
-    lapply(values[vapply(values, is.atomic, NA)], function(x) list(.subset(x, 1:6), attributes(x)))
+    lapply(values[vapply(values, is.atomic, NA)], function(x) list(.subset(x, 1:6), attributes(x))),
+    lapply(values[vapply(values, is.function, NA)], function(f) names(formals(f)))
   )
 }
 

@@ -81,12 +81,12 @@ test_that("a lazy table is listed without knowing its rows", {
   expect_null(lazy$tvikProxy)
 })
 
-test_that("a change of shape or of a vector's first values is broadcast, one further in is not", {
-  start_with("v <- 1:7; n <- 5; f <- factor('a'); d <- as.difftime(1, units = 'mins')")
+test_that("a change that an object's preview shows is broadcast, one further in is not", {
+  start_with("v <- 1:7; n <- 5; f <- factor('a'); d <- as.difftime(1, units = 'mins'); g <- function(x) x")
   server$run("v[7] <- 5L")
   expect_length(socket$drain(), 0L)
-  previews <- c(n = "9", f = "b", d = "1 hours")
-  changes <- c("n <- 9", "f <- factor('b')", "d <- as.difftime(1, units = 'hours')")
+  previews <- c(n = "9", f = "b", d = "1 hours", g = "function(x, y)")
+  changes <- c("n <- 9", "f <- factor('b')", "d <- as.difftime(1, units = 'hours')", "g <- function(x, y) x")
   for (i in seq_along(changes)) {
     server$run(changes[[i]])
     name <- names(previews)[[i]]
