@@ -30,6 +30,10 @@
   .replace_frozen_windows()
 
   if (.Platform$OS.type != "unix") return(invisible())
+  # Without a terminal R would take whatever its memory holds for the answer.
+  .rewrite_function("base", "file.choose", function(original) quote(
+    stop("R can't ask for a file here. Write its path in quotes, or use Load Data in the toolbar.", call. = FALSE)
+  ))
   .hook_command("system", "command", when = quote(isFALSE(intern)))
   .hook_command("system2", "env", when = quote(!isTRUE(stdout) && !isTRUE(stderr)))
 }

@@ -56,4 +56,6 @@ test_that("what would open a frozen window or wait for a terminal doesn't", {
   for (code in c("f <- edit(f)", "fix(f)", "vi(f)", "file.edit('script.R')")) {
     expect_failure_reply(server$execute(code), 200L, "no terminal for an editor")
   }
+  skip_on_os("windows")
+  expect_failure_reply(server$execute("read.csv(file.choose())"), 200L, "can't ask for a file")
 })
