@@ -104,6 +104,23 @@ test('after a crash of R the session is back, and so is an edited function', asy
   expect(await editorText(app)).toBe('f <- function(x) x + 1')
 })
 
+test("when R can't be started anew, the next code tells why, and a mended profile brings R back", async () => {
+  const profile = `${app.dir}/.Rprofile`
+  const send = async (code: string) => {
+    await app.page.getByLabel('R console input').fill(code)
+    await app.page.keyboard.press('Enter')
+  }
+  onTestFinished(() => rmSync(profile, { force: true }))
+  writeFileSync(profile, 'libary(sf)\n')
+  await send('quit()')
+  await expect.poll(() => app.log).toMatch(/R restart failed/)
+  await send('1 + 1')
+  await expect.poll(() => consoleText(app)).toMatch(/Rprofile:\nError: could not find function "libary"/)
+  rmSync(profile)
+  await expect.poll(() => consoleText(app)).toMatch(/started anew\. .*\nR session ready\.$/)
+  await app.run('1 + 1')
+})
+
 test('a recording appends code and output to a saved file', async () => {
   const path = `${app.dir}/recorded.R`
   writeFileSync(path, '# earlier')

@@ -1,6 +1,6 @@
 import { useSessionStore } from '../stores/session'
 import { rClient } from './client'
-import { errorText, R_ENDED } from './errors'
+import { errorMessage, errorText, R_ENDED } from './errors'
 import type { ServerResponse } from './protocol'
 
 export type RunResult = ServerResponse<{ output: string }>
@@ -28,7 +28,12 @@ export function consoleError(text: string): void {
 /** When R ends, one line does for all the code that waited. */
 function reportFailure(error: string): void {
   const last = useSessionStore.getState().consoleHistory.at(-1)
-  if (error !== R_ENDED || last?.text !== R_ENDED) consoleError(error)
+  if (error === R_ENDED && last?.text === R_ENDED) return
+  consoleError(error)
+  // Where R can't be started anew, the shell knows why.
+  if (error === R_ENDED) {
+    globalThis.desktopBridge?.r.getPort().catch((failure) => consoleError(errorMessage(failure)))
+  }
 }
 
 /** Folds a failed request into a reply without success, so that callers have one failure to handle. */
