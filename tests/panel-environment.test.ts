@@ -179,6 +179,8 @@ test('a saved object comes back beside its moved self, and each is edited and ex
 
   await env.button('New Environment').click()
   await env.enterName('e1')
+  // Its arrival moves the other rows, from under a pointer too.
+  await env.row('e1').waitFor()
   await env.choose('df', 'Move To', 'e1')
   await env.row('df').waitFor({ state: 'detached' })
   await env.button('Load').click()
