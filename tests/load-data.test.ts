@@ -22,6 +22,7 @@ const SAMPLES = `local({
   terra::writeRaster(ceiling(elev / 200), "classes.tif", datatype = "FLT4S")
   terra::writeRaster(c(elev * 1.1, ceiling(elev / 200)), "slopes.tif")
   write.table(cars, "cars.tsv", sep = "\\t", row.names = FALSE)
+  write.table(data.frame(name = c("oak", 'the "big" elm'), old = c(TRUE, NA), seeds = exp(c(1, 40))), "trees.txt")
   jsonlite::write_json(cars, "cars.json")
   readODS::write_ods(list(cars = cars, women = women), "two.ods")
   late <- data.frame(id = 1:1200, late = c(rep(NA, 1199), 2000.5))
@@ -105,6 +106,7 @@ describe('the script', () => {
   test.for<[file: string, choices: Choices, claim: string]>([
     ['mtcars.csv', {}, 'all.equal(x, mtcars, check.attributes = FALSE)'],
     ['cars.tsv', {}, 'all.equal(x, cars)'],
+    ['trees.txt', { delimiter: '' }, 'identical(x$old, c(TRUE, NA)) && all.equal(x$seeds, exp(c(1, 40)))'],
     [
       'semicolons.txt',
       { delimiter: ';', skipRows: 1, hasHeader: false, naStrings: 'NA, x' },

@@ -100,6 +100,8 @@ tervik_read_csv <- function(source, sep = ",") {
 .count_cells <- function(lines, sep, quote) {
   path <- tempfile()
   on.exit(unlink(path))
+  # Between blanks, R itself writes and reads a quotation mark within a cell as \", but doesn't count cells that way.
+  if (!nzchar(sep)) lines <- gsub("\\\\[\\\\\"]", "''", lines, useBytes = TRUE)
   writeLines(lines, path, useBytes = TRUE)
   utils::count.fields(path, sep, quote, blank.lines.skip = FALSE, comment.char = "")
 }
@@ -200,8 +202,8 @@ tervik_read_csv <- function(source, sep = ",") {
   if (is_padded) return(all(.has_pattern(lines[-1L], "^\"\\d+\"")))
   # One cell of several words is a title, or the names between other separators.
   if (!.has_pattern(lines[1L], table$pattern$sep, "|\"") && .has_pattern(lines[1L], "\\S[ ;|\t]+\\S")) return(FALSE)
-  # A separator in quotation marks is no open one.
-  if (nzchar(table$quote)) lines <- gsub("\"[^\"]*(\"|$)", "", lines, useBytes = TRUE)
+  # A separator in quotation marks is no open one. A mark stays, or the blanks around a quotation would meet.
+  if (nzchar(table$quote)) lines <- gsub("\"[^\"]*(\"|$)", "\"", lines, useBytes = TRUE)
   has_blank <- .has_pattern(lines, table$pattern$sep, " [[:alpha:]]")
   has_blank[1L] || !all(has_blank[-1L])
 }
@@ -223,12 +225,18 @@ tervik_read_csv <- function(source, sep = ",") {
 
   record <- cumsum(!table$continues)
   width <- max(table$width, na.rm = TRUE)
+  start <- 1:1000 + if (table$options$header) table$ends[1L] else 0L
   columns_in <- function(lines) {
+    lines <- table$lines[record %in% record[c(start, lines)]]
     cells <- utils::read.table(
-      text = table$lines[record %in% record[lines]], sep = table$options$sep, quote = table$quote, fill = TRUE,
+      text = lines, sep = table$options$sep, quote = table$quote, fill = TRUE,
       comment.char = "", colClasses = "character", col.names = seq_len(width), na.strings = character()
     )
-    which(vapply(cells, function(column) any(.has_pattern(column, "^\\s*", long)), NA))
+    # A large result such as exp(40) is written as a whole number too, but stands among fractions.
+    has_ids <- function(column) {
+      any(.has_pattern(column, "^\\s*", long)) && !any(.has_pattern(column, "^\\s*[+-]?\\d*[.]\\d"))
+    }
+    which(vapply(cells, has_ids, NA))
   }
   # A thousand rows tell most columns, and reading all would take as long as the load itself.
   lines <- which(has_long)
