@@ -143,6 +143,9 @@ tervik_read_csv <- function(source, sep = ",") {
   lines <- paste0(ifelse(continues, "\"", ""), table$lines[odd])
   is_regular <- .has_pattern(lines, row(pattern$cell))
   is_regular[opens] <- .has_pattern(lines[opens], "^(?:", pattern$cell, pattern$sep, ")*+", pattern$opening, "$")
+  # Two rows with a stray mark each look like one with a line break, but that wouldn't end in front of a word.
+  ends_early <- .has_pattern(lines, "^\"[^\"]*\"(?!", pattern$sep, ") *+[^[:punct:][:space:]][^\"]*$")
+  is_regular[continues & ends_early] <- FALSE
   has_inches <- .has_pattern(lines, "\\d\"[^\"]*\\d\"")
   # Within a line, only a row that lacks cells can have lost them, unless all rows have.
   full <- max(0L, utils::head(table$width[table$ends], 5L))

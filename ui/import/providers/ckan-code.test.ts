@@ -35,6 +35,7 @@ test('files are read by their extension or their format', { timeout: R_TIME_LIMI
     ['/a.CSV?v=1.2', '', 'a,b\n1,2\n', '1 2'],
     ['/v1.0/tabs', 'TSV', 'a\tb\tc\n1\t2\t3\n', '1 3'],
     ['/old.csv', '', Buffer.from('a,Höhe\nAl,5\'11"\nBo,6\n', 'latin1'), '2 2'],
+    ['/pots.csv', '', 'id,place,n\n1,"by a lake,1\n2,8" pot,1\n3,a,1\n', 'Line 2 has a quotation mark'],
     ['/gone.csv', '', '<!DOCTYPE html><html><body>Moved</body></html>', 'a page in place of a table: Moved'],
     ['/a.json', '', '[{"a":1},{"a":2}]', '2 1'],
     ['/refused.gml', '', '<a><ExceptionText>No such type</ExceptionText></a>', 'sent no layer: No such type'],
