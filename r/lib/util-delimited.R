@@ -19,8 +19,10 @@ tervik_read_csv <- function(source, sep = ",") {
   Encoding(lines[odd]) <- "latin1"
   lines <- enc2utf8(lines)
   text <- paste(utils::head(lines, 1000L), collapse = "\n")
-  if (grepl("^\\s*<(!|[?]xml|html|head|body)", text, ignore.case = TRUE)) {
-    .reader_stop("The server sent a page in place of a table: ", .reader_shorten(.reader_plain_text(text)))
+  # Some services refuse with success, and their answer would read as a table without rows.
+  is_json <- grepl("^\\s*[{[]", text) && jsonlite::validate(text)
+  if (is_json || grepl("^\\s*<(!|[?]xml|html|head|body)", text, ignore.case = TRUE)) {
+    .reader_stop("The server sent no table: ", .reader_shorten(.refusal_text(text)))
   }
   .read_delimited(text = lines, options = options, arguments = .delimited_arguments(lines, options))
 }
