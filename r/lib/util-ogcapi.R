@@ -60,7 +60,10 @@ tervik_read_ogcapi <- function(items_url, max_items = 5000L, time_field = "datet
   rows <- .reader_read_features(page$text, fid_column_name = ".fid")
   # It does give one where an id is negative or too long.
   if (!"id" %in% names(rows)) rows$id <- utils::type.convert(rows$.fid, as.is = TRUE, numerals = "no.loss")
-  rows[c("id", setdiff(names(rows), c("id", ".fid")))]
+  rows <- rows[c("id", setdiff(names(rows), c("id", ".fid")))]
+  # Neither a GeoPackage nor a database takes it beside a property "Id".
+  if (sum(tolower(names(rows)) == "id") > 1L) names(rows)[1L] <- "feature_id"
+  rows
 }
 
 # The filters of an address, by field; `limit` and `f` are our own.

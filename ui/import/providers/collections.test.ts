@@ -218,6 +218,7 @@ test('OGC API: what servers do that take a request their own way', SLOW, async (
       repeating: { features: numbered, links: next(offset + 3) },
       deaf: { features: [observed] },
       negative: { features: [feature(-1, {}), feature(5, {})] },
+      esri: { features: [feature(5, { Id: 0 })] },
     }
     asked.push(collection)
     if (collection === 'absent') return response.writeHead(404).end()
@@ -227,10 +228,11 @@ test('OGC API: what servers do that take a request their own way', SLOW, async (
   const read = (collection: string, ...filters: ConnectorFilter[]) =>
     ogcapi.buildCode({ collection }, queryOf(...filters), 'x', { baseUrl, apiKeys: {} })
   const ids = 'list(names(x)[1], format(x$id, digits = 16), x$name)'
-  const { capped, repeating, negative, absent, ...heard } = await runReaders({
+  const { capped, repeating, negative, esri, absent, ...heard } = await runReaders({
     capped: `${read('capped')}; ${ids}`,
     repeating: `${read('repeating')}; ${ids}`,
     negative: `${read('negative')}; list(names(x), x$id)`,
+    esri: `${read('esri')}; list(names(x), x$feature_id)`,
     absent: read('absent'),
     time: read('deaf', filter('datetime', 'after', '2004-01-01')),
     speed: read('deaf', filter('wind speed', 'eq', '4')),
@@ -249,6 +251,7 @@ test('OGC API: what servers do that take a request their own way', SLOW, async (
     ['id', 'geometry'],
     [-1, 5],
   ])
+  expect(esri.value).toEqual([['feature_id', 'Id', 'geometry'], 5])
   expect(absent.error).toContain('HTTP 404')
   expect(asked.filter((collection) => collection === 'absent')).toHaveLength(1)
   expect(heard).toMatchObject({
