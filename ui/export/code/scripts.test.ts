@@ -39,6 +39,7 @@ bare <- sf::st_geometry(collected)
 raised <- sf::st_zm(points, drop = FALSE, what = "Z")
 polygons$day <- as.Date("2020-01-01") + c(0, 9, NA)
 projected <- sf::st_transform(polygons, 2056)
+queried <- sf::st_set_geometry(polygons, "_ogr_geometry_")
 \`my data\` <- p <- tm <- bg <- polygons
 e <- new.env()
 e$lines <- polygons
@@ -237,6 +238,12 @@ const LAYER_CASES: Record<string, Case> = {
     layers: [vector('polygons', 'POLYGON', by('day', 'categorical'))],
     annotations: { showLegendExport: true },
     centre: { tmap: '#440154', ggplot: LOWEST.ggplot },
+  },
+  'the geometry column of a queried file, by a date and with a label': {
+    layers: [
+      vector('queried', 'POLYGON', { ...by('day', 'categorical'), fillOpacity: 0 }, labelled('Here', BIG_LABEL)),
+    ],
+    centre: GREEN,
   },
   'dates as labels': { layers: [vector('polygons', 'POLYGON', {}, labelled('{day}'))] },
   'layers outside the box': {

@@ -21,9 +21,12 @@ export const shape = (data: string, ...args: (string | Omitted)[]) =>
 /** Holds what `recast` makes of a column. */
 const RECAST_COLUMN = '.color'
 
+/** `transform` would rename the other columns, and so lose a geometry called "_ogr_geometry_". */
+const withColumn = (data: string, column: string, value: string) => `within(${data}, ${column} <- ${value})`
+
 /** The features, with the column that colours them. */
 const boundData = ({ data, binding, recast }: ScriptVector) =>
-  binding && recast ? `transform(${data}, ${RECAST_COLUMN} = ${recast}(${rName(binding.column)}))` : data
+  binding && recast ? withColumn(data, RECAST_COLUMN, `${recast}(${rName(binding.column)})`) : data
 
 /** The legend's title where the script gives the data another name. */
 const ownTitle = (layer: ScriptLayer) =>
@@ -99,7 +102,7 @@ function labelComponents({ labels, family, families }: ScriptVector): string[] {
     fontface: rStr(fontface(labels.bold, labels.italic)),
     options: `opt_tm_text(halo = ${rBool(labels.haloWidth > 0)}, halo.col = ${rStr(labels.haloColor)})`,
   })
-  return [shape(`transform(${places}, .label = ${labels.text})`), call('tm_text', args)]
+  return [shape(withColumn(places, '.label', labels.text)), call('tm_text', args)]
 }
 
 /** `frame` holds the arguments that count for the whole map, and only in its first shape. */
