@@ -42,6 +42,8 @@ export type ScriptVector = Common & {
   hasSinglesAndMultis: boolean
   sym: LayerSymbology
   binding: ColorBinding | undefined
+  /** How many the binding's column has; 0 for numbers. */
+  classes: number
   /** The R function that makes of the binding's column what tmap has a scale for. */
   recast: 'as.character' | 'as.numeric' | undefined
   /** `text` is R code over the columns of `table`. */
@@ -104,11 +106,13 @@ function holdsDates({ geojson }: SpatialLayer, column: string): boolean {
 /** A longer legend is a mere line in tmap, and leaves no room for the map in ggplot2. */
 const MAX_LISTED_CLASSES = 50
 
-function fitsLegend({ geojson, raster }: SpatialLayer, binding?: ColorBinding): boolean {
-  if (raster?.symbology.mode === 'categorical')
-    return rasterCategories(raster).filter(({ label }) => label).length <= MAX_LISTED_CLASSES
+const fitsLegend = (raster: RasterLayerInfo) =>
+  raster.symbology.mode !== 'categorical' ||
+  rasterCategories(raster).filter(({ label }) => label).length <= MAX_LISTED_CLASSES
+
+function classCount({ geojson }: SpatialLayer, binding?: ColorBinding): number {
   const info = binding && getColumnInfo(geojson.features, binding.column)
-  return info?.type !== 'categorical' || info.count <= MAX_LISTED_CLASSES
+  return info?.type === 'categorical' ? info.count : 0
 }
 
 const HAS_NUMERIC_SCALE = /^(numeric|integer|units)$/
@@ -140,6 +144,7 @@ function scriptVector(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts)
   const bound = sym.fillColorBinding
   const binding = bound && hasColumn(layer, bound.column) !== false ? bound : undefined
   const recast = recastFor(layer, binding, facts)
+  const classes = classCount(layer, binding)
   return {
     data,
     opacity: layer.opacity,
@@ -149,8 +154,9 @@ function scriptVector(layer: SpatialLayer, box: Bbox | null, facts?: LayerFacts)
     hasSinglesAndMultis: families.length === 1 && layer.geometryType.includes(','),
     sym,
     binding,
+    classes,
     recast,
-    isListed: !!recast || fitsLegend(layer, binding),
+    isListed: !!recast || classes <= MAX_LISTED_CLASSES,
     labels: labels?.enabled && labels.field.trim() ? { ...labels, table, text: labelText(layer, labels.field) } : null,
   }
 }
@@ -164,7 +170,7 @@ export function scriptLayers(params: MapCodeParams): ScriptLayer[] {
     const { raster, opacity } = layer
     if (raster) {
       const data = rasterExpr(objectPath(layer), raster)
-      return { name, raster, opacity, isEmpty: false, isListed: fitsLegend(layer), data }
+      return { name, raster, opacity, isEmpty: false, isListed: fitsLegend(raster), data }
     }
     return { name, ...scriptVector(layer, mapBox(params), params.facts[layer.id]) }
   })

@@ -7,6 +7,8 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { rStr } from '@/core/r/code'
 import type { PlotFormat, RasterBandStats } from '@/core/r/protocol'
 import { EMPTY_FEATURE_COLLECTION, type LayerFeatures } from '@/map/model/types'
+import { pointFeatures } from '@/map/test-layers'
+import { hexChannels } from '@/styling/colors'
 import { POINT_SHAPES } from '@/styling/point-shapes'
 import { TEST_BAND, TEST_RASTER } from '@/styling/test-raster'
 import { currentPackages, runR } from '../../../tests/support/r'
@@ -39,14 +41,14 @@ bare <- sf::st_geometry(collected)
 raised <- sf::st_zm(points, drop = FALSE, what = "Z")
 polygons$day <- as.Date("2020-01-01") + c(0, 9, NA)
 projected <- sf::st_transform(polygons, 2056)
-queried <- sf::st_set_geometry(polygons, "_ogr_geometry_")
+queried <- dplyr::group_by(sf::st_set_geometry(polygons, "_ogr_geometry_"), day)
 \`my data\` <- p <- tm <- bg <- polygons
 e <- new.env()
 e$lines <- polygons
 none <- polygons[0, ]
 one <- square(7.5, 46.5, 0.2)
 shapes <- geos::as_geos_geometry(sf::st_geometry(polygons))
-strips <- sf::st_sf(kind = letters[1:8], geometry = sf::st_sfc(lapply(1:8, function(i) square(7 + i / 9, 46.5, 0.05)), crs = 4326))
+strips <- sf::st_sf(kind = letters[1:12], geometry = sf::st_sfc(lapply(1:12, function(i) square(7 + i / 13, 46.5, 0.03)), crs = 4326))
 street <- table(square(7.5, 46.5, 1e-4), square(7.1, 46.1, 1e-4), square(7.9, 46.9, 1e-4))
 ocean <- table(square(0, 0, 3), square(-150, 0, 20), square(150, 0, 20))
 far_east <- table(square(-170, 0, 10), square(170, 0, 10), square(0, 60, 5))
@@ -110,7 +112,7 @@ type Case = TestMap & {
   centre?: string | Record<Dialect, string>
   /** Colours that are somewhere in it. */
   shows?: string[]
-  /** How many it has, white among them. */
+  /** How many it has, white among them, and all easy to tell apart. */
   distinct?: number
   lacks?: string
 }
@@ -158,9 +160,16 @@ const LAYER_CASES: Record<string, Case> = {
     facts: { polygons: { class: 'sf', ...plain, boundClass: 'integer64' } },
     centre: LOWEST,
   },
-  'eight classes': {
-    layers: [vector('strips', 'POLYGON', { ...by('kind', 'categorical'), borderWidth: 0 })],
-    distinct: 9,
+  'twelve classes': {
+    layers: [
+      vector(
+        'strips',
+        'POLYGON',
+        { ...by('kind', 'categorical'), borderWidth: 0 },
+        { geojson: pointFeatures([...Array(12).keys()], (row) => ({ kind: 'abcdefghijkl'[row] })) },
+      ),
+    ],
+    distinct: 13,
   },
   'polygons by a column with units': { layers: [vector('polygons', 'POLYGON', by('area', 'numeric'))], centre: LOWEST },
   'a column that is gone': {
@@ -239,7 +248,7 @@ const LAYER_CASES: Record<string, Case> = {
     annotations: { showLegendExport: true },
     centre: { tmap: '#440154', ggplot: LOWEST.ggplot },
   },
-  'the geometry column of a queried file, by a date and with a label': {
+  'a grouped layer with the geometry column of a queried file, by a date and with a label': {
     layers: [
       vector('queried', 'POLYGON', { ...by('day', 'categorical'), fillOpacity: 0 }, labelled('Here', BIG_LABEL)),
     ],
@@ -451,6 +460,17 @@ function decorated(i: number): Case {
   }
 }
 
+/** Between any two of the colours, as a distance in red, green and blue. */
+function smallestStep(colors: string[] = []): number {
+  const steps = colors.flatMap((one, i) =>
+    colors.slice(i + 1).map((other) => {
+      const channels = hexChannels(other)
+      return Math.hypot(...hexChannels(one).map((value, k) => value - (channels[k] ?? 0)))
+    }),
+  )
+  return Math.min(...steps)
+}
+
 const CASES = [
   ...Object.entries(LAYER_CASES),
   ...Array.from({ length: 16 }, (_, i): [string, Case] => [`everything around the map, choice ${i + 1}`, decorated(i)]),
@@ -496,6 +516,7 @@ describe.each(['tmap', 'ggplot'] as const)('%s', (dialect) => {
     expect(verdict.said).not.toMatch(/unknown (argument|param|aesth)|v3|unrecognized|unused|ignor/i)
     if (!map.activeView) expect(verdict.assigned).toEqual([])
     if (map.distinct) expect(verdict.colors).toHaveLength(map.distinct)
+    if (map.distinct) expect(smallestStep(verdict.colors)).toBeGreaterThan(30)
     if (map.centre) expect(verdict.centre).toBe(typeof map.centre === 'string' ? map.centre : map.centre[dialect])
     if (map.lacks) expect(verdict.colors).not.toContain(map.lacks)
     if (map.shows) expect(verdict.colors).toEqual(expect.arrayContaining(map.shows))

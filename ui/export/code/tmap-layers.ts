@@ -21,8 +21,9 @@ export const shape = (data: string, ...args: (string | Omitted)[]) =>
 /** Holds what `recast` makes of a column. */
 const RECAST_COLUMN = '.color'
 
-/** `transform` would rename the other columns, and so lose a geometry called "_ogr_geometry_". */
-const withColumn = (data: string, column: string, value: string) => `within(${data}, ${column} <- ${value})`
+/** Unasked, R would rename the other columns, and so lose a geometry called "_ogr_geometry_". */
+const withColumn = (data: string, column: string, value: string) =>
+  `transform(${data}, ${column} = ${value}, check.names = FALSE)`
 
 /** The features, with the column that colours them. */
 const boundData = ({ data, binding, recast }: ScriptVector) =>
@@ -65,6 +66,8 @@ const OWN_KIND_ONLY = {
 
 /** By itself, tmap joins classes beyond the 30th and repeats its colours after the seventh. */
 const CLASS_SCALE = 'tm_scale_categorical(n.max = Inf, values.repeat = FALSE)'
+/** Mixed from seven colours, more classes look alike. */
+const MANY_CLASSES_SCALE = 'tm_scale_categorical(n.max = Inf, values.repeat = FALSE, values = "tableau.20")'
 const DATE_SCALE = 'tm_scale_ordinal(n.max = 8, values = "viridis")'
 
 function vectorComponent(layer: ScriptVector, a: MapAnnotations): string {
@@ -72,7 +75,8 @@ function vectorComponent(layer: ScriptVector, a: MapAnnotations): string {
   const color = rStr(recast ? RECAST_COLUMN : (binding?.column ?? sym.fillColor))
   const alpha = rNum(layer.opacity)
   const variable = isStroke(layer) ? 'col' : 'fill'
-  const scale = binding?.type === 'categorical' && `${variable}.scale = ${recast ? DATE_SCALE : CLASS_SCALE}`
+  const classScale = layer.classes > 7 ? MANY_CLASSES_SCALE : CLASS_SCALE
+  const scale = binding?.type === 'categorical' && `${variable}.scale = ${recast ? DATE_SCALE : classScale}`
   const legend = binding && emitLegend(variable, a, layer)
   const options = families.length > 1 && `options = ${OWN_KIND_ONLY[family]}`
   const component = (name: string, args: Record<string, string>) => call(name, [...named(args), scale, options, legend])
