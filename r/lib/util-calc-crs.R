@@ -5,14 +5,16 @@
 tervik_transform <- function(x, crs, on_loss = message) {
   unprojects <- .tervik_is_projected(sf::st_crs(x)) && .in_degrees(sf::st_crs(crs))
   if (unprojects) x <- .with_geometry(x, .slit_at_poles(sf::st_geometry(x)))
-  # The area keeps GDAL from using again what it found while PROJ was still asking in vain.
-  moved <- if (.has_grids(sf::st_crs(x), sf::st_crs(crs))) {
-    sf::st_transform(x, crs)
-  } else {
-    .tervik_offline(sf::st_transform(x, crs, aoi = .TERVIK_WORLD))
+  has_grids <- .has_grids(sf::st_crs(x), sf::st_crs(crs))
+  move <- function(layer) {
+    if (has_grids) return(sf::st_transform(layer, crs))
+    # The area keeps GDAL from using again what it found while PROJ was still asking in vain.
+    .tervik_offline(sf::st_transform(layer, crs, aoi = .TERVIK_WORLD))
   }
   finite <- function(part) sum(is.finite(part))
   count <- function(layer) sum(rapply(unclass(sf::st_geometry(layer)), finite, how = "unlist"))
+  moved <- move(x)
+  if (unprojects && count(moved) < count(x)) moved <- move(.with_geometry(x, .onto_globe(sf::st_geometry(x))))
   if (count(moved) < count(x)) on_loss("Vertices that have no place in the new CRS were left out.")
   if (unprojects) .with_geometry(moved, .within_180(sf::st_geometry(moved), sf::st_geometry(x))) else moved
 }

@@ -98,13 +98,20 @@
   })
 }
 
+# Most maps of the world end at the poles and at 180, where shapes then end too.
+.closes_round <- function(pole, crs) {
+  xy <- .tervik_project_points(cbind(c(0, 120, 180 - 1e-7, 1e-7 - 180), pole * c(1, 1, 0.99, 0.99)), 4326L, crs)
+  isTRUE(all(abs(xy[c(1L, 3L), ] - xy[c(2L, 4L), ]) < 1))
+}
+
 # In degrees no shape can close round a pole, so it is slit from there along 180.
 .slit_at_poles <- function(geometry) {
   crs <- sf::st_crs(geometry)
   for (pole in c(-90, 90)[.holds_poles(geometry)]) {
+    if (!.closes_round(pole, crs)) next
     tip <- sf::st_point(.tervik_project_points(cbind(0, pole), 4326L, crs))
     meridian <- .tervik_project_box(c(180 - 1e-7, min(pole, -80), 180 + 1e-7, max(pole, 80)), crs)
-    slit <- sf::st_union(sf::st_buffer(tip, 1), sf::st_polygon(list(meridian)))
+    slit <- sf::st_union(sf::st_buffer(tip, 1), sf::st_make_valid(sf::st_polygon(list(meridian))))
     round <- lengths(sf::st_intersects(.plane(geometry), tip)) > 0L & sf::st_dimension(geometry) > 0
     geometry[round] <- lapply(unclass(geometry)[round], .clip, slit, sf::st_difference)
   }
@@ -118,6 +125,16 @@
   lat <- Im(vertices)
   lat <- ifelse(abs(lat) > 89.99998, 90 * sign(lat), lat)
   .tervik_rebuild_sfc(.tervik_with_vertices(lonlat, complex(real = Re(vertices), imaginary = lat)), sf::st_crs(lonlat))
+}
+
+# Rounding puts some vertices at the rim of a world map just off the globe: up to 20 m bring them back.
+.onto_globe <- function(geometry) {
+  if (any(.tervik_dimensions(geometry) != "XY")) return(geometry)
+  crs <- sf::st_crs(geometry)
+  vertices <- .tervik_vertices(geometry)
+  is_off <- is.na(.tervik_project_points(cbind(Re(vertices), Im(vertices)), crs, 4326L)[, 1L])
+  vertices[is_off] <- vertices[is_off] * (1 - 1e-6)
+  .tervik_rebuild_sfc(.tervik_with_vertices(geometry, vertices), crs)
 }
 
 # What lies within the rings. Features that are there as a whole stay as they are.

@@ -11,7 +11,10 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
   crs <- sf::st_crs(crs)
   x <- .carry(x, crs)
   second <- if (whole) .carry(y, crs) else if (!is.null(y)) .near_layer(y, x)
-  result <- if (is.null(y)) operation(.plane(x)) else operation(.plane(x), .plane(second))
+  lay <- function(ready) if (is.null(y)) operation(ready(x)) else operation(ready(x), ready(second))
+  # GEOS refuses shapes that cross themselves, and on a projected map of the world some do.
+  result <- .or_else(lay(.plane)) %||%
+    lay(function(layer) .plane(.with_geometry(layer, .mended(sf::st_geometry(layer)))))
   result <- sf::st_set_crs(result, crs)
   if (crs == home) result else tervik_transform(result, home)
 }

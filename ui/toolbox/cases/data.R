@@ -50,6 +50,8 @@ lands <- sf::st_sf(
     land(-180, -90, 180, -90, 180, -70, 0, -70, -180, -70, -180, -90), crs = 4326
   )
 )
+lands_robin <- sf::st_transform(lands, "+proj=robin")
+lands_paris <- sf::st_transform(sf::st_set_crs(sf::st_segmentize(sf::st_set_crs(lands, NA), 1), 4326), "+proj=aeqd +lat_0=48 +lon_0=2")
 fiji <- lands[7, ]
 fiji_m <- sf::st_transform(fiji, 3832)
 fiji_unsplit <- sf::st_transform(fiji_m, 4326)

@@ -35,6 +35,7 @@ export const VECTOR_CASES: Case[] = [
   ['sf-difference', { ds1: 'three', ds2: 'nc_m' }, 'identical(out, suppressWarnings(sf::st_difference(three, nc_m)))'],
   ['sf-erase', pair, hectares('6, 5')],
   ['sf-clip', pair, hectares('2, 3')],
+  ['sf-clip', { ds1: 'bow', ds2: 'squares' }, hectares('2')],
   [
     'sf-spatial-filter',
     { ds1: 'nc_m', ds2: 'three', pred: 'st_disjoint' },

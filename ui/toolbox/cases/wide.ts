@@ -19,6 +19,13 @@ export const WIDE_CASES: Case[] = [
   ['sf-clip', { ds1: 'lands', ds2: 'fiji_unsplit' }, 'near(extent(out), 12)'],
   ['sf-clip', { ds1: 'stations', ds2: 'world_box' }, 'identical(out$id, 1:60)'],
   ['sf-clip', { ds1: 'stations', ds2: 'arctic' }, 'identical(out$id, 25:60)'],
+  [
+    'sf-clip',
+    { ds1: 'stations', ds2: 'lands_robin' },
+    'identical(out$id, in_degrees(sf::st_intersection, stations, sf::st_union(sf::st_set_crs(lands, NA)))$id)',
+  ],
+  ['sf-transform', { ds: 'lands_robin' }, 'near(extent(out), extent(lands))'],
+  ['sf-transform', { ds: 'lands_paris' }, 'near(extent(out), extent(lands))'],
   ['sf-union-dissolve', { ds: 'lands' }, 'near(extent(out), extent(lands))'],
   [
     'sf-union-dissolve',
