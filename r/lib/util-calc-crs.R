@@ -11,8 +11,7 @@ tervik_transform <- function(x, crs, on_loss = message) {
     # The area keeps GDAL from using again what it found while PROJ was still asking in vain.
     .tervik_offline(sf::st_transform(layer, crs, aoi = .TERVIK_WORLD))
   }
-  finite <- function(part) sum(is.finite(part))
-  count <- function(layer) sum(rapply(unclass(sf::st_geometry(layer)), finite, how = "unlist"))
+  count <- function(layer) sum(is.finite(unlist(unclass(sf::st_geometry(layer)), use.names = FALSE)))
   moved <- move(x)
   if (unprojects && count(moved) < count(x)) moved <- move(.with_geometry(x, .onto_globe(sf::st_geometry(x))))
   if (count(moved) < count(x)) on_loss("Vertices that have no place in the new CRS were left out.")
