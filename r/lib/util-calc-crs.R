@@ -3,6 +3,8 @@
 
 # `x` in another CRS.
 tervik_transform <- function(x, crs, on_loss = message) {
+  # PROJ refuses a site's own grid even where there is nothing to do.
+  if (sf::st_crs(x) == sf::st_crs(crs)) return(sf::st_set_crs(x, crs))
   unprojects <- .tervik_is_projected(sf::st_crs(x)) && .in_degrees(sf::st_crs(crs))
   if (unprojects) x <- .with_geometry(x, .slit_at_poles(sf::st_geometry(x)))
   has_grids <- .has_grids(sf::st_crs(x), sf::st_crs(crs))

@@ -77,6 +77,7 @@ strips <- sf::st_sf(id = 1:2, n = c(10, 20), geom = plane(rectangle(1, 0, 5, 1),
 spots <- sf::st_sf(n = c(1, 2, 6), some = c(1, NA, 6), geom = plane(sf::st_point(at(0.5, 3.5)), sf::st_point(at(3.4, 0.5)), sf::st_point(at(3.6, 0.5))))
 spots_deg <- sf::st_transform(spots, 4326)
 road <- sf::st_sf(geom = plane(sf::st_linestring(at(c(0.5, 1.5, 3.5), c(2, 2.1, 2))), sf::st_linestring(at(c(10, 13), c(0, 4)))))
+site_road <- sf::st_set_crs(sf::st_set_crs(road, NA), 'LOCAL_CS["site"]')
 mixed <- sf::st_sf(geometry = plane(rectangle(0, 0, 1, 1), sf::st_multipolygon(list(list(ring(2, 0, 3, 1)), list(ring(4, 0, 5, 1))))))
 gappy <- sf::st_sf(id = 1:4, geometry = c(sf::st_geometry(mixed), plane(sf::st_polygon(), rectangle(6, 0, 7, 1)))[c(1, 3, 2, 4)])
 gappy_z <- sf::st_zm(gappy, drop = FALSE, what = "Z")

@@ -73,6 +73,7 @@ export const VECTOR_CASES: Case[] = [
     'near(t(sf::st_coordinates(out)), rep(c(651409.8, 313177.5), 9), 1e-5)',
   ],
   ['sf-simplify', { ds: 'road', tol: '50' }, 'near(sf::st_length(out), c(300, 500))'],
+  ['sf-simplify', { ds: 'site_road', tol: '50' }, 'near(sf::st_length(sf::st_set_crs(out, NA)), c(300, 500))'],
   ['sf-cast', { ds: 'mixed', geomtype: 'POLYGON' }, hectares('1, 1, 1')],
   [
     'sf-cast',
