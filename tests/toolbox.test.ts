@@ -261,10 +261,15 @@ test('a query marks the same rows in grid and map, and a failed one keeps them',
   await query.open('Slice Rows')
   await query.field('Row Numbers').fill('no_such_rows')
   expect(await query.run()).toMatch(/no_such_rows/)
-  await app.r('projected <- sf::st_transform(wake, 32119)')
+  await app.r(`
+    projected <- sf::st_transform(wake, 32119)
+    crossed <- sf::st_polygon(list(cbind(c(-80, -78, -78, -80, -80), c(35, 37, 35, 37, 35))))
+    crossed <- sf::st_sf(geometry = sf::st_sfc(crossed, crs = sf::st_crs(nc)))`)
   await query.choose('Intersects')
   await query.pick('Filter Geometry (sf)', 'projected')
   expect(await query.run()).toMatch(/different CRSs.* CRS Transform/)
+  await query.pick('Filter Geometry (sf)', 'crossed')
+  expect(await query.run()).toMatch(/run sf::sf_use_s2\(FALSE\)/)
   await query.close()
   expect(await selectedInGrid()).toEqual(['48'])
 

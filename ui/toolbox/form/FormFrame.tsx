@@ -8,11 +8,20 @@ import type { ToolOperation } from '../model'
 
 export type RunState = { running?: boolean; error?: string; success?: string }
 
-/** sf says only that the layers' CRSs aren't equal. */
+/** What sf leaves unsaid. */
+const REMEDIES: [refusal: RegExp, remedy: string][] = [
+  [
+    /st_crs\(x\) == st_crs\(y\)|different crs/i,
+    "The layers are in different CRSs: first bring one into the other's with CRS Transform.",
+  ],
+  [
+    /Loop \d+ is not valid/,
+    'In degrees sf refuses shapes that cross themselves: first run sf::sf_use_s2(FALSE) in the console, or take the data to a projected CRS with CRS Transform.',
+  ],
+]
+
 const withRemedy = (error: string) =>
-  /st_crs\(x\) == st_crs\(y\)|different crs/i.test(error)
-    ? `${error}\nThe layers are in different CRSs: first bring one into the other's with CRS Transform.`
-    : error
+  [error, ...REMEDIES.flatMap(([refusal, remedy]) => (refusal.test(error) ? remedy : []))].join('\n')
 
 /** `work` gives the text of its success, nothing when it was called off, and throws its failure. */
 export function useRun() {
