@@ -161,11 +161,13 @@
 # Without the mere points and lines that are left where `g` touched something.
 .alike <- function(part, g) {
   pieces <- if (inherits(part, "GEOMETRYCOLLECTION")) unclass(part) else list(part)
-  .join(Filter(function(piece) identical(sf::st_dimension(piece), sf::st_dimension(g)), pieces), class(g)[1L])
+  dimension <- sf::st_dimension(g)
+  .join(Filter(function(piece) identical(sf::st_dimension(piece), dimension), pieces), class(g)[1L])
 }
 
 .join <- function(pieces, dimensions = "XY") {
-  if (length(pieces) > 0L) Reduce(base::c, pieces) else sf::st_geometrycollection(dims = dimensions)
+  if (length(pieces) == 0L) return(sf::st_geometrycollection(dims = dimensions))
+  if (length(pieces) == 1L) pieces[[1L]] else do.call(base::c, pieces)
 }
 
 # In another CRS a narrow shape may cross itself.
