@@ -144,6 +144,10 @@
   crs <- sf::st_crs(geometry)
   .tervik_check_mappable(crs, sf::st_bbox(geometry))
   if (is.na(crs)) return(sf::st_set_crs(geometry, lonlat))
+  # Such a CRS comes back from a GeoPackage that was written without one.
+  if (startsWith(crs$wkt, "ENGCRS")) {
+    stop("The layer's CRS has no place on earth; assign another with sf::st_set_crs() before mapping it", call. = FALSE)
+  }
   # sf would round to the column's precision first.
   if (crs == lonlat) geometry else .tervik_transform(`attr<-`(geometry, "precision", 0), lonlat)
 }

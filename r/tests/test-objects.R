@@ -119,6 +119,12 @@ test_that("spatial objects are listed, and given in longitude and latitude", {
   expect_match(server$post("/spatial/wkt", name = "arc", row = 0)$wkt, "^CIRCULARSTRING \\(0 0, 1.12345678[89]")
   expect_match(server$post("/spatial/wkt", name = "layer", row = 2, column = "geom")$wkt, "^POINT \\(17[45]")
   expect_failure_reply(server$post("/spatial/wkt", name = "layer", row = 3), 200L, "out of range")
+
+  server$run("
+    sf::st_write(sf::st_sf(geom = sf::st_sfc(sf::st_point(c(8, 47)))), file <- tempfile(fileext = '.gpkg'), quiet = TRUE)
+    plan <- sf::st_read(file, quiet = TRUE)
+  ")
+  expect_failure_reply(server$post("/spatial/geojson", name = "plan"), 200L, "assign another with sf::st_set_crs")
 })
 
 test_that("projected shapes round a pole are sent in one piece, and drawn without a line round the world", {
