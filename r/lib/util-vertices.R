@@ -53,7 +53,11 @@
 # Parts that lie round a pole need not stand side by side. What is too long by itself stays as it was.
 .tervik_onto_map <- function(placed, lonlat) {
   ends_on_map <- function(g) !any(Re(.tervik_vertices(g)) > .TERVIK_MAP_END, na.rm = TRUE)
-  Find(ends_on_map, list(placed, .tervik_bring_home(placed))) %||% lonlat
+  sent <- .tervik_vertices(lonlat)
+  home <- .tervik_vertices(.tervik_bring_home(placed))
+  # Turns there and back round a longitude, and Save would no longer find its vertex.
+  home <- .tervik_with_vertices(placed, sent + 360 * round(Re(home - sent) / 360))
+  Find(ends_on_map, list(placed, home)) %||% lonlat
 }
 
 # Each part by whole turns to where its west end lies within 180.

@@ -164,6 +164,12 @@ test_that("projected shapes round a pole are sent in one piece, and drawn withou
     # Else there would be a line from the coast to the pole.
     if (case[[4L]] > 0) expect_length(sf::st_cast(drawn, "POLYGON"), 1L)
   }
+
+  # Islands that lie up to three turns apart, opened and saved as they are.
+  server$run("ring <- shape(isles, rep(seq(0.1, 1000, 33.3), each = 4) + c(0, 9, 9, 0), -60 + c(0, 0, 5, 5))")
+  edit <- list(row = 0, wkt = server$post("/spatial/wkt", name = "ring", row = 0)$wkt)
+  saved <- server$post("/spatial/place", accessPath = "ring", edits = list(edit))$edits[[1L]]$wkt
+  expect_identical(unclass(sf::st_as_sfc(saved))[[1L]], unclass(server$value("ring"))[[1L]])
 })
 
 test_that("features are sent again after their object was changed in place", {
