@@ -237,9 +237,10 @@ tervik_read_csv <- function(source, sep = ",") {
       text = lines, sep = table$options$sep, quote = table$quote, fill = TRUE,
       comment.char = "", colClasses = "character", col.names = seq_len(width), na.strings = character()
     )
-    # A large result such as exp(40) is written as a whole number too, but stands among fractions.
+    # A large result such as exp(40) is written as a whole number too, but stands among fractions. "1.23E+18" is none:
+    # so Excel shortens an id.
     has_ids <- function(column) {
-      any(.has_pattern(column, "^\\s*", long)) && !any(.has_pattern(column, "^\\s*[+-]?\\d*[.]\\d"))
+      any(.has_pattern(column, "^\\s*", long)) && !any(.has_pattern(column, "^\\s*[+-]?\\d*[.]\\d++(?!E[+])"))
     }
     which(vapply(cells, has_ids, NA))
   }

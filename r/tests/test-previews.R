@@ -88,6 +88,7 @@ test_that("other files are read by arguments of their own, or refused with their
   as_text <- function(...) list(col_classes = stats::setNames(rep(list("character"), ...length()), c(...)))
   expect_equal(layout_of('a,b b,c\n1,"12345678901234567",\n"x\ny",2,-9999999999999999999\n'), as_text("b.b", "c"))
   expect_equal(layout_of("b,c\nr1,1,12345678901234567\n"), as_text("c"))
+  expect_equal(layout_of("b,c\n1.23E+18,1e-5\n12345678901234567,1.2e+30\n"), as_text("b"))
   late <- paste0(strrep("12345678901234567,1\n", 1500), "12345678901234567,12345678901234567\n")
   expect_equal(layout_of(late, header = FALSE), as_text("V1", "V2"))
 
