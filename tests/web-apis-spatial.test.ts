@@ -133,10 +133,11 @@ test('WFS: an older server that heeds CQL gets CQL, and what it says of more mat
     properties: { seen: '2024-01-02' },
     geometry: { type: 'Point', coordinates: [1, 2] },
   }
-  const filters: (string | null)[] = []
+  const filters: string[][] = []
   let isBroken = false
   const url = await serve((request, response) => {
-    const params = Object.fromEntries(new URL(request.url ?? '', 'http://host').searchParams)
+    const { searchParams } = new URL(request.url ?? '', 'http://host')
+    const params = Object.fromEntries(searchParams)
     const documents: Record<string, string> = {
       GetCapabilities: '<c><FeatureType><Name>a:b c</Name></FeatureType></c>',
       DescribeFeatureType: `<schema><element name="b c" type="a:bType"/><complexType>
@@ -146,12 +147,12 @@ test('WFS: an older server that heeds CQL gets CQL, and what it says of more mat
     if (isBroken || !isUnderstood || params.map !== 'm') {
       return void response.end(documents[params.request ?? ''] ?? '<Report><Exception>Not today</Exception></Report>')
     }
-    filters.push(params.CQL_FILTER ?? null)
+    filters.push(searchParams.getAll('CQL_FILTER'))
     const features = params.CQL_FILTER === '1=0' ? [] : [point]
     response.end(JSON.stringify({ type: 'FeatureCollection', features, numberMatched: 7 * features.length }))
   })
   await web.open('WFS')
-  await web.addServer(`${url}/wfs?map=m`)
+  await web.addServer(`${url}/wfs?CQL_FILTER=at>0&map=m`)
   await web.pick('Feature type', 'a:b c')
   expect(await web.previewRows()).toEqual([{ seen: '2024-01-02' }])
   await web.addFilter('seen', 'after', '2024-01-01')
@@ -159,7 +160,8 @@ test('WFS: an older server that heeds CQL gets CQL, and what it says of more mat
   await expect(web.load('older')).rejects.toThrow('The WFS server sent no GeoJSON: Not today')
   isBroken = false
   await web.load('older')
-  expect(filters).toEqual([null, '1=0', null, "seen >= '2024-01-02'"])
+  // The address's own filter holds until there is one in the form.
+  expect(filters).toEqual([['at>0'], ['1=0'], ['at>0'], ["seen >= '2024-01-02'"]])
   await expect.poll(async () => (await warnings()).at(-1)?.text).toContain('The server sent only 1 rows;')
 })
 

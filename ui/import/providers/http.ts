@@ -59,13 +59,18 @@ export function withParams(base: string, params: Params): string {
 const REQUEST_PARAMETERS = [
   'service|request|version|format|bbox|[cs]rs|time',
   'layers|styles|width|height|transparent',
-  'typenames?|srsname|maxfeatures|count|outputformat|filter|cql_filter',
+  'typenames?|srsname|maxfeatures|count|outputformat',
   'coverage(id)?|subset|scalesize',
 ].join('|')
 
-/** The address of an OGC service, also where a whole request was pasted: the service would obey that one, not ours. */
-export const ogcAddress = (url: string): string =>
-  url.replace(new RegExp(`(?<=[?&])(${REQUEST_PARAMETERS})=[^&]*&?`, 'gi'), '').replace(/[?&]$/, '')
+/**
+ * The address of an OGC service, also where a whole request was pasted: the service would obey that one, not ours.
+ * `replaced` names what only some of our requests say. Elsewhere the address's own holds.
+ */
+export const ogcAddress = (url: string, replaced: readonly string[] = []): string =>
+  url
+    .replace(new RegExp(`(?<=[?&])(${[REQUEST_PARAMETERS, ...replaced].join('|')})=[^&]*&?`, 'gi'), '')
+    .replace(/[?&]$/, '')
 
 export const hostOf = (baseUrl: string): string => baseUrl.replace(/^https?:\/\//i, '').replace(/\/.*/s, '')
 

@@ -30,8 +30,9 @@ const GEOMETRY_TYPE = /gml|geometry|point|line|polygon|surface|curve|multi/i
 const wfsAccess = new Map<string, Access>()
 const countDefaults = new Map<string, number>()
 
-function featuresUrl(baseUrl: string, typeName: string, access: Access, count: number, filter?: Params): string {
-  return withParams(ogcAddress(baseUrl), {
+function featuresUrl(baseUrl: string, typeName: string, access: Access, count: number, filter: Params = {}): string {
+  const isFiltered = Object.values(filter).some(Boolean)
+  return withParams(ogcAddress(baseUrl, isFiltered ? ['filter', 'cql_filter'] : []), {
     service: 'WFS',
     version: access.version,
     request: 'GetFeature',
