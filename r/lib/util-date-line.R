@@ -104,6 +104,14 @@
   isTRUE(all(abs(xy[c(1L, 3L), ] - xy[c(2L, 4L), ]) < 1))
 }
 
+# On an Arctic map Antarctica's ring runs round all the rest, but keeps its edge along the far pole, or a vertex there.
+.ends_at_pole <- function(g, pole, crs) {
+  vertices <- .tervik_vertices(sf::st_zm(g))
+  lonlat <- .tervik_project_points(cbind(Re(vertices), Im(vertices)), crs, 4326L)
+  lat <- lonlat[-1L, 2L]
+  any(lat * pole > 0 & (abs(diff(lonlat[, 1L])) > 359.999 | .is_pole(lat)), na.rm = TRUE)
+}
+
 # In degrees no shape can close round a pole, so it is slit from there along 180.
 .slit_at_poles <- function(geometry) {
   crs <- sf::st_crs(geometry)
@@ -113,6 +121,7 @@
     meridian <- .tervik_project_box(c(180 - 1e-7, min(pole, -80), 180 + 1e-7, max(pole, 80)), crs)
     slit <- sf::st_union(sf::st_buffer(tip, 1), sf::st_make_valid(sf::st_polygon(list(meridian))))
     round <- lengths(sf::st_intersects(.plane(geometry), tip)) > 0L & sf::st_dimension(geometry) > 0
+    round[round] <- !vapply(unclass(geometry)[round], .ends_at_pole, NA, -pole, crs)
     geometry[round] <- lapply(unclass(geometry)[round], .clip, slit, sf::st_difference)
   }
   geometry

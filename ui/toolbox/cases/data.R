@@ -51,6 +51,7 @@ lands <- sf::st_sf(
   )
 )
 lands_robin <- sf::st_transform(lands, "+proj=robin")
+lands_arctic <- sf::st_transform(lands, 3995)
 lands_paris <- sf::st_transform(sf::st_set_crs(sf::st_segmentize(sf::st_set_crs(lands, NA), 1), 4326), "+proj=aeqd +lat_0=48 +lon_0=2")
 fiji <- lands[7, ]
 fiji_m <- sf::st_transform(fiji, 3832)

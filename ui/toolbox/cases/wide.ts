@@ -25,6 +25,7 @@ export const WIDE_CASES: Case[] = [
     'identical(out$id, in_degrees(sf::st_intersection, stations, sf::st_union(sf::st_set_crs(lands, NA)))$id)',
   ],
   ['sf-transform', { ds: 'lands_robin' }, 'near(extent(out), extent(lands))'],
+  ['sf-transform', { ds: 'lands_arctic' }, 'near(extent(out), extent(lands))'],
   ['sf-transform', { ds: 'lands_paris' }, 'near(extent(out), extent(lands))'],
   ['sf-union-dissolve', { ds: 'lands' }, 'near(extent(out), extent(lands))'],
   [
