@@ -13,10 +13,17 @@ tervik_transform <- function(x, crs, on_loss = message) {
     # The area keeps GDAL from using again what it found while PROJ was still asking in vain.
     .tervik_offline(sf::st_transform(layer, crs, aoi = .TERVIK_WORLD))
   }
-  count <- function(layer) sum(is.finite(unlist(unclass(sf::st_geometry(layer)), use.names = FALSE)))
+  finite <- function(part) sum(is.finite(part))
+  count <- function(layer) {
+    geometry <- sf::st_geometry(layer)
+    # One by one, a million points take long; joined, the rings of many polygons do.
+    if (inherits(geometry, "sfc_POINT")) return(finite(unlist(geometry, use.names = FALSE)))
+    sum(rapply(unclass(geometry), finite, how = "unlist"))
+  }
+  given <- count(x)
   moved <- move(x)
-  if (unprojects && count(moved) < count(x)) moved <- move(.with_geometry(x, .onto_globe(sf::st_geometry(x))))
-  if (count(moved) < count(x)) on_loss("Vertices that have no place in the new CRS were left out.")
+  if (unprojects && count(moved) < given) moved <- move(.with_geometry(x, .onto_globe(sf::st_geometry(x))))
+  if (count(moved) < given) on_loss("Vertices that have no place in the new CRS were left out.")
   if (unprojects) .with_geometry(moved, .within_180(sf::st_geometry(moved), sf::st_geometry(x))) else moved
 }
 
