@@ -22,8 +22,10 @@ tervik_transform <- function(x, crs, on_loss = message) {
   }
   given <- count(x)
   moved <- move(x)
-  if (unprojects && count(moved) < given) moved <- move(.with_geometry(x, .onto_globe(sf::st_geometry(x))))
-  if (count(moved) < given) on_loss("Vertices that have no place in the new CRS were left out.")
+  if (count(moved) < given) {
+    if (unprojects) moved <- move(.with_geometry(x, .onto_globe(sf::st_geometry(x))))
+    if (count(moved) < given) on_loss("Vertices that have no place in the new CRS were left out.")
+  }
   if (unprojects) .with_geometry(moved, .within_180(sf::st_geometry(moved), sf::st_geometry(x))) else moved
 }
 
