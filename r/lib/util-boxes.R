@@ -14,6 +14,11 @@
   projected
 }
 
+# Where vertices, as complex numbers, lie in degrees: a row for each, NA for those off the globe.
+.tervik_lonlat_at <- function(vertices, crs) {
+  .tervik_project_points(cbind(Re(vertices), Im(vertices)), crs, 4326L)
+}
+
 .tervik_points_box <- function(xy) {
   c(min(xy[, 1L], na.rm = TRUE), min(xy[, 2L], na.rm = TRUE), max(xy[, 1L], na.rm = TRUE), max(xy[, 2L], na.rm = TRUE))
 }
@@ -94,8 +99,7 @@
 # call, and the edges of a wide box are great circles.
 .tervik_meets_rings <- function(geometry, rings) {
   area <- sf::st_sfc(lapply(rings, function(ring) sf::st_polygon(list(ring))))
-  plane <- sf::st_set_crs(.tervik_flatten(geometry), NA)
-  .tervik_meets_area(plane, area)
+  .tervik_meets_area(.plane(.tervik_flatten(geometry)), area)
 }
 
 # One geometry that GEOS cannot even read (an open ring, a line of one point) fails the whole call too. Halving finds

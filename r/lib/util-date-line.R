@@ -106,8 +106,7 @@
 
 # On an Arctic map Antarctica's ring runs round all the rest, but keeps its edge along the far pole, or a vertex there.
 .ends_at_pole <- function(g, pole, crs) {
-  vertices <- .tervik_vertices(sf::st_zm(g))
-  lonlat <- .tervik_project_points(cbind(Re(vertices), Im(vertices)), crs, 4326L)
+  lonlat <- .tervik_lonlat_at(.tervik_vertices(sf::st_zm(g)), crs)
   lat <- lonlat[-1L, 2L]
   any(lat * pole > 0 & (abs(diff(lonlat[, 1L])) > 359.999 | .is_pole(lat)), na.rm = TRUE)
 }
@@ -141,7 +140,7 @@
   if (any(.tervik_dimensions(geometry) != "XY")) return(geometry)
   crs <- sf::st_crs(geometry)
   vertices <- .tervik_vertices(geometry)
-  is_off <- is.na(.tervik_project_points(cbind(Re(vertices), Im(vertices)), crs, 4326L)[, 1L])
+  is_off <- is.na(.tervik_lonlat_at(vertices, crs)[, 1L])
   vertices[is_off] <- vertices[is_off] * (1 - 1e-6)
   .tervik_rebuild_sfc(.tervik_with_vertices(geometry, vertices), crs)
 }

@@ -64,7 +64,7 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
   shapes <- unclass(geometry)[which(sf::st_dimension(geometry) > 0)]
   ends <- matrix(as.complex(rapply(shapes, long_edges, how = "unlist")), nrow = 2L)
   if (length(ends) == 0L) return(FALSE)
-  lonlat <- function(at) .tervik_project_points(cbind(Re(at), Im(at)), sf::st_crs(geometry), 4326L)
+  lonlat <- function(at) .tervik_lonlat_at(at, sf::st_crs(geometry))
   from <- lonlat(ends[1L, ])
   is_whole <- .km_between(from, lonlat(colMeans(ends))) < 2 * .km_between(from, lonlat(ends[2L, ])) + 1
   !isTRUE(all(is_whole))
@@ -112,7 +112,7 @@ tervik_in_plane <- function(x, y = NULL, operation, crs = sf::st_crs(x), whole =
 .lonlat_around <- function(geometry) {
   edges <- .tervik_vertices(.tervik_flatten(.with_short_edges(geometry)))
   edges <- unique(edges[is.finite(edges)])
-  lonlat <- .tervik_project_points(cbind(Re(edges), Im(edges)), sf::st_crs(geometry), 4326L)
+  lonlat <- .tervik_lonlat_at(edges, sf::st_crs(geometry))
   lat <- range(lonlat[, 2L], na.rm = TRUE)
   holds_pole <- .holds_poles(geometry)
   lat[holds_pole] <- c(-90, 90)[holds_pole]

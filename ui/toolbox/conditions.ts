@@ -92,7 +92,7 @@ function expected(type: string, text: string): string | null {
   if (/Date|POSIX/.test(type)) {
     return DATE.test(text) ? null : `a date like 2021-12-25${type.startsWith('POSIX') ? ' 14:30' : ''}`
   }
-  if (type === 'hms' || type === 'ITime') return TIME.test(text) ? null : 'a time like 14:30'
+  if (type in TIME_READERS) return TIME.test(text) ? null : 'a time like 14:30'
   if (type === 'integer64') return /^-?\d+$/.test(text) ? null : 'a whole number like 1200'
   const isRight = holdsNumbers(type) ? isNumber(text) : !isNumberWithCommas(text)
   return isRight ? null : 'a number like 1200 or 12.5'
