@@ -1,5 +1,5 @@
 import { Check, Copy } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { Button, type ButtonProps } from './Button'
 
 type CopyButtonProps = ButtonProps & { text: string; confirmMs?: number }
@@ -7,12 +7,10 @@ type CopyButtonProps = ButtonProps & { text: string; confirmMs?: number }
 /** Writes `text` to the clipboard and says so for a moment. The children are its label. */
 export function CopyButton({ text, confirmMs = 1500, children = 'Copy', ...props }: CopyButtonProps) {
   const [copied, setCopied] = useState(false)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   function confirm() {
     setCopied(true)
-    clearTimeout(timer.current)
-    timer.current = setTimeout(setCopied, confirmMs, false)
+    setTimeout(setCopied, confirmMs, false)
   }
   const copy = () => navigator.clipboard.writeText(text).then(confirm, () => setCopied(false))
 
