@@ -47,9 +47,16 @@ export function parsedOrNothing(json: string): unknown {
   }
 }
 
-type Endpoint = { url: string; headers?: Record<string, string> }
+type Endpoint = {
+  url: string
+  headers?: Record<string, string>
+  /** Whether the service gives its reason in plain text where it sends no document. */
+  refusesInText?: boolean
+}
 
-export async function post({ url, headers }: Endpoint, body: object, signal?: AbortSignal) {
+const LONGEST_REASON = 200
+
+export async function post({ url, headers, refusesInText }: Endpoint, body: object, signal?: AbortSignal) {
   const response = await proxyFetch(url, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', ...headers },
@@ -57,8 +64,9 @@ export async function post({ url, headers }: Endpoint, body: object, signal?: Ab
     signal,
   })
   if (response.ok) return response
-  unlessFailed(parsedOrNothing(await response.text()))
-  throw new Error(`HTTP ${response.status}`)
+  const refusal = await response.text()
+  unlessFailed(parsedOrNothing(refusal))
+  throw new Error(`HTTP ${response.status}${refusesInText ? `: ${refusal.slice(0, LONGEST_REASON)}` : ''}`)
 }
 
 /** A service that fails after it has sent its status can only say so in the body. */

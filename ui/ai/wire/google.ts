@@ -21,7 +21,11 @@ async function readPass(response: ProxyResponse, { say, countTokens }: Exchange)
 
 export async function sendGoogle(exchange: Exchange, key: string): Promise<void> {
   const { model, systemPrompt, messages, signal, runTool } = exchange
-  const endpoint = { url: `${MODELS_URL}/${model}:streamGenerateContent?alt=sse`, headers: { 'x-goog-api-key': key } }
+  const endpoint = {
+    url: `${MODELS_URL}/${model}:streamGenerateContent?alt=sse`,
+    headers: { 'x-goog-api-key': key },
+    refusesInText: true,
+  }
   const contents: object[] = messages.map(({ role, content }) => ({
     role: role === 'user' ? 'user' : 'model',
     parts: [{ text: content }],

@@ -217,7 +217,9 @@ describe.each(PROTOCOLS)('$provider', ({ provider, url, headers, body, ...wire }
     ['{"error":"model not found"}', 'model not found'],
     ['<html>Bad Gateway</html>', 'HTTP 502'],
     ['{}', 'HTTP 502'],
-  ])('says of an error status with %s: %s', async (body, reason) => {
+  ])('says of an error status with %s: %s', async (body, told) => {
+    // Google's service gives some of its reasons in plain text.
+    const reason = provider === 'google' && told === 'HTTP 502' ? `HTTP 502: ${body}` : told
     await expect(send({ provider }, byteByByte(body, 502)).reply).rejects.toThrow(new Error(reason))
     await expect(send({ provider, autoPilot: true }, byteByByte(body, 502)).reply).rejects.toThrow(new Error(reason))
   })
@@ -231,6 +233,11 @@ describe.each(PROTOCOLS)('$provider', ({ provider, url, headers, body, ...wire }
 
 test.each(['anthropic', 'ollama'])('%s fails on an error in a reply that is not streamed', async (provider) => {
   await expect(send({ provider, autoPilot: true }, line({ error: 'No memory' })).reply).rejects.toThrow('No memory')
+})
+
+test('of a long refusal in plain text the beginning is told', async () => {
+  const sent = send({ provider: 'google' }, byteByByte('x'.repeat(1000), 400))
+  await expect(sent.reply).rejects.toThrow(new Error(`HTTP 400: ${'x'.repeat(200)}`))
 })
 
 test('a pass that announces calls and holds none ends the send', async () => {
