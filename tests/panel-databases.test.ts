@@ -88,6 +88,7 @@ test('an object is connected and deleted, and the file closed and opened again',
   await connect('df', '2x')
   expect(await dialog().getByRole('alert').innerText()).toBe('Invalid R variable name')
   await press('Cancel')
+  expect(await databases.panel.getByRole('alert').innerText()).toBe('Invalid R variable name')
   await expect.poll(() => app.page.evaluate(() => document.activeElement?.ariaLabel)).toBe('df')
   await connect('df', 'linked')
   await env.row('linked').getByLabel('Connected to .Tvik database').waitFor()

@@ -29,8 +29,9 @@ export function ConnectDialog({ object, mode, onClose }: ConnectDialogProps) {
   async function submit() {
     setBusy(true)
     const problem = await handleConnectObject(object, varName, mode)
-    // The prompt may have been closed while R worked, and another one may stand in its place.
-    if (!input.current) return problem && useDatabaseStore.getState().setError(problem)
+    // The panel tells of it, too: the prompt may have been closed while R worked.
+    if (problem !== null) useDatabaseStore.getState().setError(problem)
+    if (!input.current) return
     setBusy(false)
     setError(problem)
     if (problem === null) onClose()
