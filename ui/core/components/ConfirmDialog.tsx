@@ -8,20 +8,33 @@ type ConfirmDialogProps = {
   confirmLabel: string
   cancelLabel?: string
   destructive?: boolean
+  /** True lets only a button cancel. */
+  persistent?: boolean
   onConfirm(): void
   onCancel(): void
   children: ReactNode
 }
 
-/** A question with two answers: Enter confirms, Escape cancels. */
+/** A question with two answers: Enter confirms, Escape cancels unless the dialog is persistent. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { open, title, confirmLabel, cancelLabel = 'Cancel', destructive, onConfirm, onCancel, children } = props
+  const {
+    open,
+    title,
+    confirmLabel,
+    cancelLabel = 'Cancel',
+    destructive,
+    persistent,
+    onConfirm,
+    onCancel,
+    children,
+  } = props
   return (
     <Modal
       open={open}
       title={title}
       onClose={onCancel}
       onSubmit={onConfirm}
+      persistent={persistent}
       bodyClassName="wrap-break-word text-sm text-soft"
       footer={
         <>

@@ -45,6 +45,7 @@ export function PackageTree({ collapsedPaths, onCollapse }: PackageTreeProps) {
       {versionConfirm && (
         <ConfirmDialog
           title="Already up to date"
+          persistent
           confirmLabel="Update anyway"
           onCancel={() => setVersionConfirm(null)}
           onConfirm={() => {
