@@ -316,6 +316,20 @@ test.each([
   },
 )
 
+test('a city portal without a catalogue at the first address is asked at the second', async () => {
+  const catalogue = { results: [{ resource: { id: 'ab-12', name: 'Trees' } }] }
+  const { address, asked } = await standIn(({ pathname }) =>
+    pathname.endsWith('/v1') ? { body: catalogue } : { status: 404, body: '' },
+  )
+  await divertSearches(address)
+  await open('Browse Sources')
+  await button('Chicago Data Portal LIVE').click()
+  await button('Trees').waitFor()
+  expect(asked.at(-1)?.url).toBe(
+    '/data.cityofchicago.org/api/catalog/v1?q=a&limit=20&only=datasets&search_context=data.cityofchicago.org',
+  )
+})
+
 test("a Canadian result's first usable resource is read in its own format", async () => {
   const data = await standIn(({ pathname }) => ({ body: pathname === '/json' ? [{ lake: 'Erie' }] : 'lake\nHuron\n' }))
   const found = (format: string) => ({

@@ -55,9 +55,15 @@ async function searchKaggle(search: Search): Promise<SearchAnswer> {
 }
 
 async function searchSocrata(search: Search): Promise<SearchAnswer> {
-  const portal = `https://${search.source.dynamicDomain}`
-  const query = { q: search.text || 'a', limit: RESULTS, only: 'dataset' }
-  const reply = await jsonOf(await get(search, `${portal}/api/catalog.json`, query))
+  const host = search.source.dynamicDomain ?? ''
+  const portal = `https://${host}`
+  const ask = async (path: string, kind: Record<string, string>) =>
+    jsonOf(await get(search, portal + path, { q: search.text || 'a', limit: RESULTS, ...kind }))
+  // Not every portal has its catalogue at the first address.
+  const first = await ask('/api/catalog.json', { only: 'dataset' }).catch(() => null)
+  const reply = Array.isArray(member(first, 'results'))
+    ? first
+    : await ask('/api/catalog/v1', { only: 'datasets', search_context: host })
   const results = elements(member(reply, 'results')).map((found) => {
     const id = textAt(found, 'resource', 'id')
     return {
