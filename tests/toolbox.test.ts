@@ -294,7 +294,7 @@ test('in a reopened project a layer stays a layer, and a change in place shows a
   await app.relaunch()
   await chooseInProjectMenu(app, /^counties/)
   await untilProjectIdle(app)
-  await expect.poll(() => value('exists("nc"), isNamespaceLoaded("sf")')).toBe('TRUE FALSE')
+  await expect.poll(() => value('names(nc[nc$AREA > 0.2, c("NAME", "AREA")])')).toBe('NAME AREA geometry')
 
   await toolbox.open('Filter Rows')
   await toolbox.pick('Dataset', 'nc')

@@ -178,6 +178,7 @@ handle_env_load <- function(body) {
       objects <- objects[!(names(objects) %in% reserved & vapply(objects, is.function, NA))]
     }
     .bind_objects(objects, target)
+    .or_else(.load_methods(.classes_within(objects)))
     loaded <- as.character(names(objects))
     .success_response(rdataLoadedNames = as.list(intersect(meta[["rdata_loaded_names"]] %||% loaded, loaded)))
   })

@@ -25,16 +25,25 @@
   if (length(dim(x)) == 2L) x[positions, , drop = FALSE] else x[positions]
 }
 
-# The package with the methods of each class. A restored workspace brings the objects without it, and R then shows an
-# integer64 as a tiny fraction, drops a layer's CRS with a row, and takes a data.table's row numbers for columns.
-.CLASS_PACKAGES <- c(
-  sf = "sf", sfc = "sf", data.table = "data.table", tbl_df = "tibble", grouped_df = "dplyr", rowwise_df = "dplyr",
-  integer64 = "bit64", units = "units", hms = "hms", haven_labelled = "haven"
-)
+# By these methods R shows an object and takes parts of it.
+.SHOWING_GENERICS <- c("print", "format", "[", "Ops")
 
-.load_methods <- function(frame) {
-  classes <- c(class(frame), unlist(lapply(frame, oldClass)))
-  for (package in .CLASS_PACKAGES[names(.CLASS_PACKAGES) %in% classes]) requireNamespace(package, quietly = TRUE)
+# Loads the packages with the methods of such `classes`, as oldClass() gives them. A restored workspace brings objects
+# without their methods, and R then shows an integer64 as a tiny fraction, drops a layer's shapes when columns are
+# picked, and takes a data.table's row numbers for columns.
+.load_methods <- function(classes) {
+  has_method <- function(class) {
+    methods <- lapply(.SHOWING_GENERICS, utils::getS3method, class, optional = TRUE, envir = globalenv())
+    !all(vapply(methods, is.null, NA))
+  }
+  packages <- unlist(lapply(classes, attr, "package"))
+  unknown <- Filter(Negate(has_method), unique(unlist(classes)))
+  for (file in if (length(unknown) > 0L) Sys.glob(file.path(.libPaths(), "*", "Meta", "nsInfo.rds"))) {
+    methods <- readRDS(file)$S3methods
+    is_needed <- methods[, 1L] %in% .SHOWING_GENERICS & methods[, 2L] %in% unknown
+    if (any(is_needed)) packages <- c(packages, basename(dirname(dirname(file))))
+  }
+  for (package in packages) requireNamespace(package, quietly = TRUE)
 }
 
 # What a column holds, which a class such as "AsIs" or "haven_labelled" doesn't tell.
@@ -79,7 +88,7 @@ handle_object_dataframe <- function(body) {
     .expect_kind(is.data.frame(frame), frame, "a data frame")
     positions <- .chunk_positions(body, nrow(frame))
     # Whoever asks for the columns alone must not wait for a package.
-    if (!isTRUE(body[["limit"]] == 0)) .load_methods(frame)
+    if (!isTRUE(body[["limit"]] == 0)) .load_methods(lapply(c(list(frame), frame), oldClass))
     .success_response(
       columns = .columns_json(frame),
       rows = .rows_json(.slice(frame, positions), length(positions)),

@@ -165,3 +165,15 @@
   }
   objects
 }
+
+# The class attributes of the objects and of everything in them, each once.
+.classes_within <- function(objects) {
+  found <- list()
+  walk <- .new_walk(function(x) {
+    class <- oldClass(x)
+    if (!is.null(class) && !list(class) %in% found) found[[length(found) + 1L]] <<- class
+    NULL
+  })
+  walk(objects)
+  found
+}

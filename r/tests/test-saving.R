@@ -49,6 +49,21 @@ test_that("tables, layers, rasters and geos geometries come back in a new proces
   expect_true(server$get("/env/list")$success)
 })
 
+test_that("loaded objects have the methods of their packages, which aren't attached", {
+  skip_if_not_installed("Matrix")
+  start_with(
+    "layer <- sf::st_as_sf(data.frame(v = 1:2, x = 1:2, y = 1:2), coords = 2:3); project <- list(parts = list(layer))",
+    "sparse <- Matrix::Diagonal(2); odd <- structure(1, class = 'of_no_package')"
+  )
+  server$post("/env/save", filePath = in_home("classes.RData"), excludeSystem = TRUE)
+  server$restart()
+  expect_length(server$post("/env/load", filePath = in_home("classes.RData"))$rdataLoadedNames, 4L)
+  expect_equal(server$value("names(layer[1, 'v'])"), c("v", "geometry"))
+  expect_equal(server$value("names(project$parts[[1]][1, 'v'])"), c("v", "geometry"))
+  expect_equal(server$value("sparse[1, ]"), c(1, 0))
+  expect_false(any(c("package:sf", "package:Matrix") %in% server$value("search()")))
+})
+
 test_that("what can't be saved, and what a namesake displaces, is named", {
   socket <- server$socket()
   start_with(

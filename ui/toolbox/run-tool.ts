@@ -62,7 +62,7 @@ async function checkSelection({ name, listed, rows }: ToolInput): Promise<void> 
   )
 }
 
-/** In a reopened project sf isn't loaded yet, and dplyr would take a layer for a plain table. Reading a row loads it. */
+/** After load() sf isn't loaded yet, and dplyr would take a layer for a plain table. Reading a row loads it. */
 async function loadMethods({ name, listed, meta }: ToolInput): Promise<void> {
   if (meta.isDbTbl || meta.cls === 'SpatRaster') return
   await rClient.getObjectDataFrame(name, listed?.envName ?? GLOBAL_ENV, listed?.accessPath, 0, 1)
