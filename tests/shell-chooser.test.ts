@@ -7,7 +7,7 @@ import { writeFiles } from './support/scratch'
 let app: App
 beforeAll(async () => {
   app = await launchApp()
-  const names = ['analysis.R', 'notes.txt', '.hidden.R', 'Documents/part10.R', 'Documents/part2.r']
+  const names = ['analysis.R', 'notes.txt', '.hidden.R', 'Documents/part10.R', 'Documents/part2.r', 'Documents/part2']
   writeFiles(app.dir, Object.fromEntries(names.map((name) => [name, 'x'])))
 })
 afterEach(() => expect(app.errors).toEqual([]))
@@ -36,6 +36,20 @@ test('a file is found and opened with the keyboard', async () => {
   for (const key of ['ArrowDown', 'ArrowDown']) await window.keyboard.press(key)
   await lastKey('Enter')
   expect(await chosen).toBe(join(app.dir, 'Documents', 'part10.R'))
+})
+
+test.each([
+  ['1', 'part10.R'],
+  ['2', 'part2'],
+])('Enter takes the only match, unless something is called just as typed: part%s', async (end, file) => {
+  const { chosen, window, names, lastKey } = await openDialog('openFile')
+  await window.keyboard.type('docu\n')
+  await expect.poll(names).toEqual(['part2.r', 'part10.R'])
+  await window.keyboard.type('part\n')
+  await window.getByText('There is no file').waitFor()
+  await window.keyboard.type(end)
+  await lastKey('Enter')
+  expect(await chosen).toBe(join(app.dir, 'Documents', file))
 })
 
 test('filters show more, a missing file is refused, and closing the window cancels', async () => {

@@ -66,7 +66,10 @@ export function useChooser({ options, start }: ChooserSetup) {
   }
 
   const activate = (entry: Entry) => (entry.isFolder ? visit(entry.path) : confirmName(entry.path))
-  const confirm = () => (selected && kind !== 'open-folder' ? activate(selected) : confirmName(selected?.path ?? name))
+  // What was typed may be a part of a name, unless something is called just that.
+  const isWhole = search === '' || listing.entries.some((entry) => entry.name === search)
+  const chosen = selected ?? (!isWhole && entries.length === 1 ? entries[0] : null)
+  const confirm = () => (selected && kind !== 'open-folder' ? activate(selected) : confirmName(chosen?.path ?? name))
   const parent = listing.trail.at(-2)
 
   return {
