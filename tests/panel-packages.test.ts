@@ -46,6 +46,12 @@ const told = (type: 'output' | 'error') => expect.poll(async () => (await entrie
 const isAttached = () => expect.poll(() => app.r('cat("package:tinypkg" %in% search(), "\\n")'))
 const box = () => packages.row('tinypkg').getByRole('checkbox')
 
+test('the repository is known although R has run code before the panel was opened', async () => {
+  await packages.button('Update packages').click()
+  expect(await dialog().getByLabel('Repository').inputValue()).toBe(pathToFileURL(repository).href)
+  await press('Cancel')
+})
+
 test('a package is installed into an added library and appears by itself', async () => {
   await packages.button('Add library path').click()
   await press('Add Library')

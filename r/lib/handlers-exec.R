@@ -2,7 +2,10 @@
 # Callers read failures from the body, so they are answered with status 200.
 
 handle_session_init <- function() {
-  .success_response(systemNames = as.list(.tervik_env$system_names), functionsScript = .tervik_env$functions_script)
+  .success_response(
+    systemNames = as.list(.tervik_env$system_names), functionsScript = .tervik_env$functions_script,
+    repository = CRAN_REPOSITORY
+  )
 }
 
 # The full path of a file that need not exist yet.

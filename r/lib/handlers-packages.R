@@ -48,7 +48,7 @@ broadcast_packages_if_changed <- function() {
 }
 
 handle_packages_list <- function() {
-  .success_response(libraries = build_libraries_list(), repository = CRAN_REPOSITORY)
+  .success_response(libraries = build_libraries_list())
 }
 
 handle_packages_load <- function(body) {

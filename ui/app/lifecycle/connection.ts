@@ -46,6 +46,7 @@ async function openSession(ifUnhealthy: string, ifFailed: string): Promise<boole
       addRdataLoadedNames(GLOBAL_ENV, reply.systemNames)
       setSystemNames(reply.systemNames)
       useSessionStore.setState({ functionsScript: reply.functionsScript })
+      usePackagesStore.setState({ repository: reply.repository })
     }
   } catch (failure) {
     return fail(`${ifFailed} ${errorText(failure)}`)

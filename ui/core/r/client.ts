@@ -31,7 +31,7 @@ export class RClient extends RTransport {
     )
   }
   initSession() {
-    return this.post<{ systemNames: string[]; functionsScript: string }>('/session/init')
+    return this.post<{ systemNames: string[]; functionsScript: string; repository: string }>('/session/init')
   }
   sessionReset() {
     return this.change('/session/reset', {})
@@ -90,7 +90,7 @@ export class RClient extends RTransport {
   // Packages
 
   listPackages() {
-    return this.get<{ libraries: P.PackageLibrary[]; repository: string }>('/packages/list', 2 * MINUTE)
+    return this.get<{ libraries: P.PackageLibrary[] }>('/packages/list', 2 * MINUTE)
   }
   loadPackage(name: string) {
     return this.post('/packages/load', { name })

@@ -55,11 +55,7 @@ export const usePackagesStore = create<PackagesStore>((set) => ({
     set({ isLoading: true, error: null })
     try {
       const reply = await rClient.listPackages()
-      set(
-        reply.success
-          ? { libraries: reply.libraries, repository: reply.repository }
-          : { error: reply.error || LOAD_FAILED },
-      )
+      set(reply.success ? { libraries: reply.libraries } : { error: reply.error || LOAD_FAILED })
     } catch (failure) {
       set({ error: errorMessage(failure) || LOAD_FAILED })
     } finally {
