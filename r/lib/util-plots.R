@@ -29,7 +29,8 @@
 # Entries of a display list that set something up and leave the page as it looks.
 .SETUP_OPERATIONS <- c(
   "C_par", "C_layout", "C_clip", "C_strWidth", "C_strHeight", "C_plot_new", "C_plot_window", "palette", "palette2",
-  "C_gridDirty", "C_setGPar", "C_setviewport", "C_unsetviewport", "C_downviewport", "requireNamespace", "invisible"
+  "gridDirty", "setGPar", "setGridState", "setCurrentGrob", "setviewport", "unsetviewport", "upviewport",
+  "downviewport", "downvppath", "requireNamespace", "invisible"
 )
 
 .open_capture_device <- function(...) {

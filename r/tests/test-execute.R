@@ -179,7 +179,9 @@ test_that("each page is sent once, and later code adds to the last", {
     "plot(1); dev.new(); plot(2); dev.off()" = 2, "points(1.2, 1)" = 1,
     "p <- ggplot2::ggplot(cars, ggplot2::aes(speed, dist)) + ggplot2::geom_point(); p; p" = 2,
     "ggplot2::ggsave(tempfile(fileext = '.png'), p, width = 3, height = 3)" = 0,
-    "p + ggplot2::aes(x = absent)" = 0, "graphics.off()" = 0
+    "p + ggplot2::aes(x = absent)" = 0,
+    "library(grid); grid.newpage()" = 0, "pushViewport(viewport(name = 'a')); upViewport(); downViewport('a')" = 0,
+    "grid.text('late')" = 1, "graphics.off()" = 0
   )
   for (code in names(counts)) expect_equal(length(plots_of(code)), counts[[code]], info = code)
 })
