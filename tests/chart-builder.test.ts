@@ -38,6 +38,7 @@ test('dragged variables give a preview, and running gives one plot and its code'
   await app.page.keyboard.press('Escape')
   await app.page.getByRole('listbox').waitFor({ state: 'detached' })
   await chart.choose('autos')
+  await chart.preview.getByText('Map variables to aesthetics to see a preview.').waitFor()
 
   await chart.hold('model', 'Y Axis')
   await expect.poll(() => chart.slot('Y Axis').innerText()).toBe('Needs numeric')
@@ -54,6 +55,8 @@ test('dragged variables give a preview, and running gives one plot and its code'
   const code = await chart.code()
   expect(code).toMatch(/aes\(x = wt, y = mpg, colour = cyl\).*geom_point.*geom_smooth/s)
   expect(await plotCount()).toBe('1')
+  // Without a variable R would only complain.
+  expect(chart.previews.filter((asked) => !asked.includes('aes('))).toEqual([])
 
   await chart.button('Run & Add to Plots').click()
   await chart.dialog.waitFor({ state: 'detached' })
@@ -105,7 +108,7 @@ test('half-typed colours and sizes stay out of the code, and Enter runs nothing'
 test('a preview that comes after the code was emptied is dropped', async () => {
   const held: Route[] = []
   await app.page.route('**/r/plot-preview', (route) => held.push(route))
-  await scatter('autos', [])
+  await scatter('autos', ['wt'])
   await expect.poll(() => held.length).toBe(1)
   await chart.preview.getByRole('status').waitFor()
   await chart.button('Hide layer').click()
@@ -132,6 +135,7 @@ test('code typed as the dataset runs neither for the variables nor for the previ
   await chart.preview.getByText('Select a dataset to begin.').waitFor()
   expect(await chart.code()).toContain('ggplot(assign("runs", 1, globalenv()),')
   await chart.choose('autos')
+  await chart.chip('wt').click()
   await chart.previewed()
   expect(await app.r('cat(runs)')).toBe('0')
 })

@@ -25,7 +25,9 @@ export default function ChartBuilder({ onClose }: { onClose(): void }) {
   // The preview runs unasked, so it takes only what names an object: `q()` in the field would end R.
   const { datasetCode, columns, isNamed: hasDataset } = useDataset(chart.dataset)
   const code = buildGgplotCode({ ...chart, dataset: datasetCode })
-  const preview = usePreview(chart, hasDataset ? code : '')
+  // Without a variable, R could only complain that there is none.
+  const hasVariable = Object.values(chart.aes).some((column) => column !== '')
+  const preview = usePreview(chart, hasDataset && hasVariable ? code : '')
 
   const part = fieldsOf(chart, setChart)
   const mapping = fieldsOf(chart.aes, part('aes').onChange)
