@@ -45,6 +45,7 @@ const FILES = {
   '2020 trees.csv': 'species,height,zip,note\noak,20,02134,a\nelm,N/A,10001,b\n',
   'next.csv': 'bush,berries\nelder,400\n',
   'semicolons.txt': 'A note\n1;a\n2;x\n',
+  'commas.csv': 'x;y;z;n\n-0,5;1.234,5;1.5;7,0\nn/a;-1.000.000,25;n/a;"8,0"\n;1.234;194,2;\n',
   'latin1.csv': Buffer.from('Élan,n\nÉté,1\n', 'latin1'),
   'utf16.csv': Buffer.from('\ufeffHöhe,Ort\n1.5,Zürich\n', 'utf16le'),
   'cp1252.csv': Buffer.from('Élan,n\n\x80 5,1\n\x81,2\n\x93c\x94,3\n', 'latin1'),
@@ -101,6 +102,7 @@ describe('the script', () => {
     return previewed
   }
 
+  const asNumber: Partial<LoadColumn> = { type: 'numeric' }
   const asNumbers: Choices = { edits: { plain: { type: 'numeric' }, ranked: { type: 'integer' } } }
 
   test.for<[file: string, choices: Choices, claim: string]>([
@@ -155,6 +157,11 @@ describe('the script', () => {
       'codes.csv',
       { edits: { zip: { type: 'factor' }, month: { type: 'factor' }, sex: { type: 'factor' } } },
       'identical(x, data.frame(zip = factor(c("10001", "02134", NA)), month = factor(c(10, 2, NA)), sex = factor(c("F", "F", NA))))',
+    ],
+    [
+      'commas.csv',
+      { delimiter: ';', edits: { x: asNumber, y: asNumber, z: asNumber, n: { type: 'integer' } } },
+      'identical(x, data.frame(x = c(-0.5, NA, NA), y = c(1234.5, -1000000.25, 1234), z = c(1.5, NA, 194.2), n = c(7:8, NA)))',
     ],
     ['dates.csv', { edits: { iso: { type: 'Date' } } }, 'identical(x$iso, as.Date(c("2020-02-01", NA)))'],
   ])('reads %s with %j', async ([file, choices, claim], { skip }) => {

@@ -85,14 +85,26 @@ handle_data_preview <- function(body) {
   })
 }
 
+# The columns of a file with decimal commas whose thousands are parted by points.
+.columns_with_thousands <- function(lines, options, arguments) {
+  number <- "[+-]?\\d{1,3}(?:[.]\\d{3})+,\\d+"
+  if (options$sep != ";" || !any(.has_pattern(lines, "(?:^|[;\"])\\s*", number, "\\s*(?:$|[;\"])"))) return(NULL)
+  table <- .read_delimited(text = lines, options = options, arguments = arguments)
+  names(Filter(function(column) is.character(column) && any(.has_pattern(column, "^\\s*", number, "\\s*$")), table))
+}
+
 # With which arguments read.csv() reads the whole file rightly.
 handle_data_layout <- function(body) {
   path <- .required(body, "file_path")
   .reply_or_error({
     .require_file(path)
     options <- .reader_options(body)
-    found <- .delimited_arguments(suppressWarnings(.read_delimited_lines(path, options)), options)
-    lists <- list(col_names = as.list(found$col.names), col_classes = as.list(found$colClasses))
+    lines <- suppressWarnings(.read_delimited_lines(path, options))
+    found <- .delimited_arguments(lines, options)
+    lists <- list(
+      col_names = as.list(found$col.names), col_classes = as.list(found$colClasses),
+      thousands = as.list(.columns_with_thousands(lines, options, found))
+    )
     .success_response(layout = c(found[names(found) %in% c("quote", "header", "skip")], Filter(length, lists)))
   })
 }

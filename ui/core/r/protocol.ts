@@ -142,6 +142,8 @@ export type DelimitedLayout = {
   skip?: number
   col_names?: string[]
   col_classes?: Record<string, string>
+  /** The columns with numbers like 1.234,5. */
+  thousands?: string[]
 }
 export type KaggleFiles = { files: { name: string; totalBytes: number }[]; zipPath: string }
 

@@ -43,6 +43,12 @@ const MADE_FROM_TEXT: readonly ColumnType[] = ['character', 'factor', 'Date']
 const factorInValueOrder = (text: string) =>
   `factor(${text}, levels = unique(${text}[order(type.convert(${text}, as.is = TRUE))]), exclude = c(NA, ""))`
 
+/** Whoever separates columns by semicolons writes decimals with a comma, and may part thousands by points. */
+function withDecimalPoint(numbers: string, hasThousands = false) {
+  const plain = hasThousands ? `gsub(".", "", ${numbers}, fixed = TRUE)` : numbers
+  return `sub(",", ".", ${plain}, fixed = TRUE)`
+}
+
 export function buildLoadCode({ varName, filePath, format, options, columns, newColumns }: LoadRequest): string {
   const x = rName(varName)
   const column = (name: string) => `${x}$${rName(name)}`
@@ -54,12 +60,16 @@ export function buildLoadCode({ varName, filePath, format, options, columns, new
   const isReadAsText = ({ type, originalType }: LoadColumn) =>
     FORMATS[format].kind === 'tabular' && originalType !== 'character' && MADE_FROM_TEXT.includes(type)
   const textColumns = cast.filter(isReadAsText).map(({ name }) => name)
+  const hasDecimalCommas = ['csv', 'txt'].includes(format) && options.delimiter === ';'
   const converted = (each: LoadColumn) => {
     const values = column(each.name)
     if (isReadAsText(each) && each.type === 'factor') return factorInValueOrder(values)
     const type = isReadAsText(each) ? 'character' : each.originalType
     // The file remains, so an "n/a" among the numbers may become NA.
     const mayLose = ['character', 'factor'].includes(type) && !MADE_FROM_TEXT.includes(each.type)
+    if (hasDecimalCommas && type === 'character' && ['numeric', 'integer'].includes(each.type)) {
+      return `as.${each.type}(${withDecimalPoint(values, options.layout?.thousands?.includes(each.name))})`
+    }
     return mayLose ? `as.${each.type}(as.character(${values}))` : conversion(values, { type }, each.type)
   }
 
