@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { EditorTab } from '@/core/stores/editor'
 import { type App, launchApp } from './support/app'
 import { activeTab, completions, cursorLine, editorText, newScript, offered, openScript } from './support/editor'
-import { PanelDriver } from './support/panels'
+import { entriesOf, PanelDriver } from './support/panels'
 
 const EDITED_FUNCTION: EditorTab = {
   id: 'edited',
@@ -169,6 +169,14 @@ describe('running a script', () => {
     await press('Shift+ArrowRight')
     await press('Shift+Enter')
     await expect.poll(lastEntry).toEqual({ type: 'output', text: '[1] 1' })
+    await press('Home')
+    await press('Shift+ArrowDown')
+    await press('Control+Enter')
+    await expect.poll(lastEntry).toEqual({ type: 'output', text: '[1] 11' })
+    await press('Control+a')
+    await press('Control+Enter')
+    await expect.poll(lastEntry).toEqual({ type: 'output', text: '[1] 22' })
+    expect((await entriesOf(app, 'input')).at(-1)).toBe('> 10 + 1\n20 + 2')
     await button('Run All').click()
     await expect.poll(lastEntry).toEqual({ type: 'output', text: '[1] 22' })
   })

@@ -17,8 +17,9 @@ function moveTo(editor: Editor, lineNumber: number) {
   editor.revealLine(lineNumber)
 }
 
-/** Runs the statement that starts on the cursor's line, then steps past it. */
+/** Runs what is selected, else the statement that starts on the cursor's line, and then steps past that. */
 export async function runCurrentLine(editor: Editor): Promise<void> {
+  if (editor.getSelection()?.isEmpty() === false) return runSelection(editor)
   const model = editor.getModel()
   const cursor = editor.getPosition()
   if (!model || !cursor) return

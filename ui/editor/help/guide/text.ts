@@ -12,7 +12,7 @@ a missing quote easy to spot.
 # Running code
 
 - **Ctrl+Enter** runs the statement that starts on the cursor's line, however many lines it takes, and moves on.
-- **Shift+Enter** runs what you have selected, or just the cursor's line.
+- With code selected, **Ctrl+Enter** runs that. So does **Shift+Enter**, which otherwise runs just the cursor's line.
 - **Run All** runs the whole script from top to bottom.
 
 # Working with files
