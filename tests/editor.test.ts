@@ -78,8 +78,8 @@ describe('completion', () => {
     await expect.poll(() => editorText(app)).toBe('df$my')
   })
 
-  test('leaves a script as it is typed, and an indented block as it is', async () => {
-    const script = ['x = type', 'm <- y ~ age + form', 'n <- df$h', 'k <- stats::med']
+  test('leaves finished words as they are typed, and an indented block as it is', async () => {
+    const script = ['x = pi', 'm <- function(form) form', 'n <- df$height', 'k <- stats::median']
     await newScript(app)
     for (const line of script) {
       await type(line)

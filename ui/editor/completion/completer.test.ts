@@ -22,6 +22,8 @@ const GLOBAL = environment('.GlobalEnv', {
 })
 const STATS = environment('package:stats', {
   median: 'function',
+  me: 'numeric',
+  NAflag: 'function',
   sd: 'function',
   if: 'function',
   'ts<-': 'function',
@@ -100,10 +102,15 @@ test.each([
 })
 
 test.each([
-  ['y ~ med', false],
+  ['med', true],
+  ['df$h', true],
+  ['med.1 + med', true],
+  // Offered itself, known to R, a word of R, and a name of the script's own.
   ['df', false],
-  ['df$h', false],
-  ['stats::s', false],
+  ['me', false],
+  ['median(NA', false],
+  ['function(x, med) x + med', false],
+  ['mda', false],
   ['median(', false],
   ['library(', false],
   ['fit()$', false],
@@ -128,9 +135,7 @@ test('Enter accepts after a word too when the list was asked for or walked, also
   await type('med')
   completer.handleKey('Enter')
   expect(shown()).toBe('median(|)')
-  await type('med')
-  expect(completer.handleKey('Enter')).toBe(false)
-  await type('med')
+  await type('mda')
   completer.query('manual')
   await type('median(')
   expect(completer.handleKey('Enter')).toBe(false)

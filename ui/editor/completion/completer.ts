@@ -1,5 +1,6 @@
 import { createStore } from 'zustand'
 import { type CompletionCandidate, type CompletionResult, getCompletions } from './candidates'
+import { hasWord } from './scan'
 import { createSessionNames } from './session-names'
 import { expandSnippet } from './snippets'
 
@@ -103,9 +104,16 @@ export function createCompleter(host: CompletionHost) {
     query('acceptance')
   }
 
-  /** There is a candidate for nearly every word, so a list that came unasked leaves Enter to the line. */
-  function takesEnter({ isWanted, from, to }: CompletionState): boolean {
-    return isWanted || (from === to && /[\p{L}\w.`](\$|:::?)$/u.test(lastQuery?.text.slice(0, from) ?? ''))
+  /** There is a candidate for nearly every word, so Enter leaves one that already means something to the line. */
+  function takesEnter({ candidates, selected, isWanted, from, to }: CompletionState): boolean {
+    const { text = '' } = lastQuery ?? {}
+    const word = text.slice(from, to)
+    if (isWanted) return true
+    // After an opening bracket the line is meant to end.
+    if (word === '') return /[\p{L}\w.`](\$|:::?)$/u.test(text.slice(0, from))
+    if (!candidates[selected]?.label.startsWith(word)) return false
+    const isOffered = candidates.some(({ label }) => label === word)
+    return !isOffered && !names.knows(word) && !hasWord(text.slice(0, from), word) && !hasWord(text.slice(to), word)
   }
 
   const popupKeys: Record<string, () => void> = {

@@ -87,3 +87,13 @@ export function currentArgument({ text, mask }: MaskedText, open: number, cursor
   }
   return { position, isNamed }
 }
+
+const NAME_CHAR = /[\p{L}\w.]/u
+
+/** Whether the word stands in the text by itself. */
+export function hasWord(text: string, word: string): boolean {
+  for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
+    if (!NAME_CHAR.test(text.charAt(at - 1)) && !NAME_CHAR.test(text.charAt(at + word.length))) return true
+  }
+  return false
+}

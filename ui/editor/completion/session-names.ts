@@ -7,6 +7,7 @@ import { useEnvironmentStore } from '@/core/stores/environment'
 import { usePackagesStore } from '@/core/stores/packages'
 import type { CompletionDeps, CompletionPackage, Wants } from './candidates'
 import { buildEnvIndex } from './env-index'
+import { R_KEYWORDS } from './snippets'
 
 function installedPackages(): CompletionPackage[] {
   const packages = new Map<string, CompletionPackage>()
@@ -69,6 +70,12 @@ export function createSessionNames(onArrival: () => void) {
         getFormals: (fn) => formals.get(fn),
         getPackages: installedPackages,
       }
+    },
+
+    /** Whether R has something of that name, also where it isn't offered. */
+    knows(name: string): boolean {
+      const { environments } = useEnvironmentStore.getState()
+      return R_KEYWORDS.includes(name) || environments.some(({ objects }) => objects.some((each) => each.name === name))
     },
 
     fetchMissingLists() {

@@ -26,9 +26,9 @@ a missing quote easy to spot.
 
 - Drag the **divider** between the editor and the console to give either more room.
 - Click a tab to switch to it. Each one keeps its place and its own undo history.
-- Names are suggested while you type, and **Ctrl+Space** asks for them. **Tab** takes the marked one.
-- **Enter** ends the line. It takes a name only once you have asked for the list or moved in it, and right after {$} or
-  {::}. The console does the same.`,
+- Names are suggested while you type, and **Ctrl+Space** asks for them. **Tab** or **Enter** takes the marked one.
+- **Enter** ends the line instead after an opening bracket, and after a word that already means something, unless you
+  have asked for the list or moved in it. The console does the same.`,
 
   console: `
 The console, under the editor, shows what happens when code runs: the command itself, then whatever R prints.
