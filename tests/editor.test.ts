@@ -67,10 +67,14 @@ describe('completion', () => {
   })
 
   test('learns of new columns and newly attached packages', async () => {
-    await app.run('df$`my col` <- 0; library(tools)')
+    await app.run('df$`my col` <- 0; library(tools); library(terra)')
     await newScript(app)
     await type('toTitleC')
     await expect.poll(() => offered(app)).toContain('toTitleCase')
+    await retype('terra::ras')
+    await expect.poll(() => offered(app)).toContain('rast')
+    await press('Enter')
+    await expect.poll(() => editorText(app)).toBe('terra::rast()')
     await retype('df$my')
     await completions(app).getByRole('option', { name: 'my col' }).click()
     await expect.poll(() => editorText(app)).toBe('df$`my col`')

@@ -128,6 +128,11 @@
 
 .data_frame_member <- function(values) ifelse(.have_class(values, "data.frame"), "true", NA_character_)
 
+# Marks functions with another first class, as S4 generics have.
+.function_member <- function(values) {
+  ifelse(vapply(values, is.function, NA) & .first_classes(values) != "function", "true", NA_character_)
+}
+
 # Describes all `values` at once: each member is a vector of JSON texts. An object whose methods
 # fail, such as a raster whose pointer died in a saved file, is described as far as it goes.
 object_summary <- function(values) {
@@ -148,6 +153,7 @@ object_summary <- function(values) {
     isEnvironment = .json_booleans(is_environment),
     isList = .json_booleans(.are_plain_lists(values)),
     isDataFrame = .data_frame_member(values),
+    isFunction = .function_member(values),
     columns = only_where(is_frame, .columns_of_frames(values[is_frame]))
   )
 }
@@ -159,7 +165,8 @@ object_summary <- function(values) {
     size = "0", length = "null", dim = "null", preview = '""',
     isEnvironment = .json_booleans(vapply(values, is.environment, NA)),
     isList = "false",
-    isDataFrame = .data_frame_member(values)
+    isDataFrame = .data_frame_member(values),
+    isFunction = .function_member(values)
   )
 }
 

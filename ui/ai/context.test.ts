@@ -70,10 +70,11 @@ test('rows are asked for once per named object, and of no function', async () =>
     if (name === 'iris' || name === 'süd 2') throw new Error('timeout')
     return { success: true, ...table, columns: [{ name: 'k', type: '' }], rows: name === '_raw' ? [[KEY], ['2']] : [] }
   })
+  const show = object('show', 'standardGeneric', { isFunction: true })
   const listing = [
     entry('.GlobalEnv', object('_raw', 'data.frame'), object('unnamed', 'data.frame'), object('süd 2', 'sf')),
     entry('attached', object('.t', 'data.frame')),
-    entry('package:x', object('iris', 'data.frame'), object('with', 'function'), object('show', 'standardGeneric')),
+    entry('package:x', object('iris', 'data.frame'), object('with', 'function'), show),
   ]
   const prompt = await buildSystemPrompt('show [.t] with iris, [_raw], [süd 2] and _raw.', listing, [], true)
   expect(asked.mock.calls).toEqual([

@@ -1,6 +1,7 @@
 /** What the model is told of the session. Keys are masked before anything is cut: half a key can't be recognised. */
 import { rClient } from '@/core/r/client'
 import { GLOBAL_ENV, rName } from '@/core/r/code'
+import { isFunction } from '@/core/r/functions'
 import type { EnvironmentListing, EnvironmentObject } from '@/core/r/protocol'
 import { settled } from '@/core/r/run'
 import { hideSecrets } from '@/core/secrets'
@@ -76,9 +77,6 @@ function detectMentionedObjects(text: string, listing: EnvironmentListing): stri
   const bracketed = text.match(/(?<=\[)[^[\]]+(?=\])/g) ?? []
   return [...new Set([...bare, ...bracketed])].filter((word) => names.has(word))
 }
-
-/** S4 generics have classes such as "standardGeneric". */
-const isFunction = (object: EnvironmentObject) => /^function|Generic(Function)?$/.test(object.class)
 
 const tableRow = (cells: readonly string[]) => `| ${cells.join(' | ')} |`
 

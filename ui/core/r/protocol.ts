@@ -39,6 +39,8 @@ export type EnvironmentObject = {
   isList: boolean
   /** Present when any of its classes is "data.frame". */
   isDataFrame?: true
+  /** Only where the class doesn't tell. */
+  isFunction?: true
   columns?: ColumnInfo[] | null
   tvikProxy?: DatabaseProxy
   children?: EnvironmentObject[]

@@ -1,5 +1,6 @@
 import { GLOBAL_ENV } from '@/core/r/code'
 import { isDataFrame } from '@/core/r/data-frames'
+import { isFunction } from '@/core/r/functions'
 import type { ColumnInfo, EnvironmentListing, EnvironmentObject } from '@/core/r/protocol'
 import { isServersObject } from '@/core/stores/environment'
 
@@ -42,7 +43,7 @@ export function buildEnvIndex(source: EnvironmentListing, systemNames: readonly 
     for (const object of environment.objects) {
       const { name } = object
       if (environment.name === GLOBAL_ENV && isServersObject(object, serverNames)) continue
-      if (object.class === 'function') {
+      if (isFunction(object)) {
         if (!functions.has(name)) functions.set(name, { name, pkg })
       } else if (!environment.isSearchPath) objects.push(indexUserObject(object, environment.name))
     }
