@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { EditorTab } from '@/core/stores/editor'
 import { type App, launchApp } from './support/app'
 import { activeTab, completions, cursorLine, editorText, newScript, offered, openScript } from './support/editor'
+import { GridDriver } from './support/grid'
 import { entriesOf, PanelDriver } from './support/panels'
 
 const EDITED_FUNCTION: EditorTab = {
@@ -318,4 +319,28 @@ test('a data.table of one geometry is created and opened', async () => {
   await button('Create').click()
   await expect.poll(tabTitle).toBe('places [sf]')
   expect(await app.r('cat(nrow(places), inherits(places$col1, "sfc"), sf::st_crs(places)$epsg)')).toBe('1 TRUE 3301')
+})
+
+test('what is created under the name of an open tab is shown there, of whatever kind', async () => {
+  const grid = new GridDriver(app)
+  const create = async (kind: string, type: string, formula: string) => {
+    await button('Create data object').click()
+    await app.page.getByRole('menuitem', { name: `Create ${kind}` }).click()
+    const dialog = app.page.getByRole('dialog', { name: `Create ${kind}` })
+    await dialog.getByLabel('Variable name').fill('thing')
+    await dialog.getByLabel('Type', { exact: true }).selectOption(type)
+    await dialog.getByPlaceholder('e.g. seq').fill(formula)
+    await button('Create').click()
+  }
+  for (const [kind, type, formula, title, cell] of [
+    ['data.frame', 'numeric', '1', 'thing [data.frame]', '1'],
+    ['data.frame', 'numeric', '2', 'thing [data.frame]', '2'],
+    ['matrix', 'numeric', '3', 'thing [matrix]', '3'],
+    ['matrix', 'numeric', '4', 'thing [matrix]', '4'],
+    ['vector', 'Date', 'as.Date("2026-05-01")', 'thing [Date]', '2026-05-01'],
+  ] as const) {
+    await create(kind, type, formula)
+    await expect.poll(tabTitle).toBe(title)
+    await expect.poll(() => grid.column(1)).toEqual([cell])
+  }
 })

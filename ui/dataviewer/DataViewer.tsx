@@ -5,7 +5,7 @@ import { DataFrameView } from './table/DataFrameView'
 import { VectorView } from './VectorView'
 import type { ViewedObject } from './viewed-object'
 
-const VECTOR_CLASSES = new Set(['numeric', 'character', 'integer', 'logical', 'factor', 'ordered', 'complex'])
+const VECTOR_CLASSES = new Set(['numeric', 'character', 'integer', 'logical', 'factor', 'ordered', 'complex', 'Date'])
 
 /** The body of a data-viewer tab. */
 export function DataViewer({ tab }: { tab: EditorTab }) {

@@ -10,6 +10,7 @@ import { useCellEditor } from './grid/use-cell-editor'
 import { useSheet } from './grid/use-sheet'
 import { ViewFrame } from './grid/ViewFrame'
 import { runEdit } from './run-edit'
+import { useReload } from './use-reload'
 import { pathOf, type ViewedObject } from './viewed-object'
 
 const readMatrix =
@@ -28,6 +29,7 @@ const readMatrix =
 
 export function MatrixView({ object }: { object: ViewedObject }) {
   const [sheet, state] = useSheet(readMatrix(object))
+  useReload(sheet, object)
   const [adding, setAdding] = useState(false)
   const path = pathOf(object)
   const type = state.columns[0]?.type ?? ''

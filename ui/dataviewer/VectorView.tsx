@@ -1,6 +1,5 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { rClient } from '@/core/r/client'
-import { registerDataViewerRefresh, unregisterDataViewerRefresh } from '@/core/refresh-registry'
 import { AddColumnDialog } from './add-column/AddColumnDialog'
 import { vectorCellCode } from './code/cell-code'
 import { Grid } from './grid/Grid'
@@ -11,6 +10,7 @@ import { useCellEditor } from './grid/use-cell-editor'
 import { useSheet } from './grid/use-sheet'
 import { ViewFrame } from './grid/ViewFrame'
 import { runEdit } from './run-edit'
+import { useReload } from './use-reload'
 import { pathOf, type ViewedObject } from './viewed-object'
 
 const readVector =
@@ -29,6 +29,7 @@ const readVector =
 
 export function VectorView({ object, onClassChange }: { object: ViewedObject; onClassChange(cls: string): void }) {
   const [sheet, state] = useSheet(readVector(object))
+  useReload(sheet, object)
   const [converting, setConverting] = useState(false)
   const path = pathOf(object)
   const type = state.columns[0]?.type ?? object.cls
@@ -41,12 +42,6 @@ export function VectorView({ object, onClassChange }: { object: ViewedObject; on
         rows: [row],
       }),
   })
-
-  const { accessPath, envName } = object
-  useEffect(() => {
-    registerDataViewerRefresh(accessPath, envName, () => void sheet.refresh())
-    return () => unregisterDataViewerRefresh(accessPath, envName)
-  }, [sheet, accessPath, envName])
 
   async function convert(code: string, newClass: string) {
     if (await runEdit(object, sheet, () => code)) onClassChange(newClass)

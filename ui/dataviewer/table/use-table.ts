@@ -2,10 +2,8 @@ import { useEffect } from 'react'
 import {
   dataViewerHoldsRows,
   registerDataViewerCellUpdate,
-  registerDataViewerRefresh,
   registerDataViewerRowCheck,
   unregisterDataViewerCellUpdate,
-  unregisterDataViewerRefresh,
 } from '@/core/refresh-registry'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { useSelectionStore } from '@/map/model/selection-store'
@@ -13,6 +11,7 @@ import { estimateColWidth } from '../grid/geometry'
 import type { Sheet, WidthRule } from '../grid/sheet'
 import { useSheet } from '../grid/use-sheet'
 import { rowsAsSeen } from '../run-edit'
+import { useReload } from '../use-reload'
 import type { ViewedObject } from '../viewed-object'
 import { findTvikProxy, sourceOf } from './source'
 
@@ -26,8 +25,9 @@ export function useTable(object: ViewedObject) {
   const loaded = useSheet((offset, limit) => sourceOf(object, sheet).read(offset, limit), widthWithType)
   const sheet: Sheet = loaded[0]
 
+  useReload(sheet, object)
+
   useEffect(() => {
-    registerDataViewerRefresh(accessPath, envName, () => void sheet.refresh())
     registerDataViewerCellUpdate(accessPath, envName, (updates) =>
       sheet.setCells(
         updates.flatMap(({ rowIdx, columnName, value }) => {
@@ -36,10 +36,7 @@ export function useTable(object: ViewedObject) {
         }),
       ),
     )
-    return () => {
-      unregisterDataViewerRefresh(accessPath, envName)
-      unregisterDataViewerCellUpdate(accessPath, envName)
-    }
+    return () => unregisterDataViewerCellUpdate(accessPath, envName)
   }, [sheet, accessPath, envName])
 
   useEffect(() => {

@@ -6,7 +6,8 @@ import { Modal } from '@/core/components/Modal'
 import { Spinner } from '@/core/components/Spinner'
 import { GLOBAL_ENV } from '@/core/r/code'
 import { runCode } from '@/core/r/run'
-import { useEditorStore } from '@/core/stores/editor'
+import { triggerDataViewerRefresh } from '@/core/refresh-registry'
+import { openDataViewer } from '@/core/stores/editor'
 import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
 import { ColumnRow } from './ColumnRow'
 import { buildCode, createdClass, type DataKind, type NewColumn } from './code'
@@ -47,7 +48,9 @@ export function CreateDataDialog({ open, onOpenChange, type: kind }: CreateDataD
     const result = await runCode(buildCode(name, rows, columns, kind), { reportError: false })
     setBusy(false)
     if (!result.success) return setError(result.error)
-    useEditorStore.getState().addObjectTab(name, GLOBAL_ENV, createdClass(columns, kind), name, 'data-viewer')
+    openDataViewer(name, GLOBAL_ENV, createdClass(columns, kind), name)
+    // The tab may have been open, with an older object of that name.
+    triggerDataViewerRefresh(name, GLOBAL_ENV)
     close()
   }
 
