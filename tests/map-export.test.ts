@@ -84,12 +84,13 @@ async function addFromDatabase(object: string, varName: string) {
 describe('scripts', () => {
   beforeAll(() => map.add('elev', 'lux'))
 
-  test('a missing package is an error in the console', async () => {
+  test('a missing package is an error in the console and in the dialog, which covers it', async () => {
     await app.r(
       '.paths <- .libPaths(); .libPaths(.paths[!dir.exists(file.path(.paths, "tmap"))], include.site = FALSE)',
     )
     await exports.open('Tmap')
     await exports.runInConsole()
+    expect(await exports.dialog.getByRole('alert').innerText()).toContain('tmap')
     await render('never.png')
     await expect
       .poll(() => entriesOf(app, 'error'))

@@ -3,7 +3,7 @@ import { useLayoutEffect, useMemo, useState } from 'react'
 import { Button } from '@/core/components/Button'
 import { CodeBlock } from '@/core/components/CodeBlock'
 import { CopyButton } from '@/core/components/CopyButton'
-import { Checkbox } from '@/core/components/fields'
+import { Checkbox, ErrorLine } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { rClient } from '@/core/r/client'
 import { consoleError, settled } from '@/core/r/run'
@@ -76,13 +76,21 @@ function useScript(mode: Dialect, { aspect, annotations, activeView }: CodeSetti
     annotations,
   }
 
+  const [error, setError] = useState('')
+  /** The console lies behind the dialog. */
+  function fail(message: string) {
+    setError(message)
+    consoleError(message)
+  }
+
   async function run(exportOpts?: MapExportOptions) {
+    setError('')
     const { interrupted } = rClient
     const script = generate({ ...params, facts: await whenKnown, exportOpts })
     const result = await settled(rClient.execute(script, interrupted))
-    if (!result.success) consoleError(withAdvice(result.error))
+    if (!result.success) fail(withAdvice(result.error))
   }
-  return { code: generate(params), run }
+  return { code: generate(params), run, error, fail }
 }
 
 type OpenDialogProps = Omit<ExportCodeDialogProps, 'open'> & {
@@ -94,7 +102,7 @@ type OpenDialogProps = Omit<ExportCodeDialogProps, 'open'> & {
 
 function OpenDialog({ mode, mapContainerRef, onClose, settings, setSettings, isRunning, setRunning }: OpenDialogProps) {
   const { annotations, aspect, activeView, exportOpen, file } = settings
-  const { code, run } = useScript(mode, settings, mapContainerRef.current)
+  const { code, run, error, fail } = useScript(mode, settings, mapContainerRef.current)
   const change = (fields: Partial<CodeSettings>) => setSettings((last) => ({ ...last, ...fields }))
 
   async function runInConsole() {
@@ -136,6 +144,9 @@ function OpenDialog({ mode, mapContainerRef, onClose, settings, setSettings, isR
           </Button>
         </span>
       </div>
+      <ErrorLine className="max-h-24 flex-none overflow-y-auto whitespace-pre-wrap border-b px-4 py-2">
+        {error}
+      </ErrorLine>
       <div className="flex min-h-0 flex-1">
         <AnnotationsPanel
           mode={mode}
@@ -151,7 +162,14 @@ function OpenDialog({ mode, mapContainerRef, onClose, settings, setSettings, isR
           >
             {code}
           </CodeBlock>
-          {exportOpen && <FileSection value={file} onChange={(changed) => change({ file: changed })} onRender={run} />}
+          {exportOpen && (
+            <FileSection
+              value={file}
+              onChange={(changed) => change({ file: changed })}
+              onRender={run}
+              onFailure={fail}
+            />
+          )}
         </div>
       </div>
     </Modal>

@@ -5,14 +5,16 @@ import type { Bound } from '@/core/controls/bind'
 import { BrowseButton, DpiChoice, FormatChoice, SizeInputs } from '@/core/controls/export-controls'
 import { Section } from '@/core/controls/Section'
 import { errorMessage } from '@/core/r/errors'
-import { consoleError } from '@/core/r/run'
 import type { MapExportOptions } from './code/params'
 import { type FileSettings, renderedName, withFormat, withSide, withUnits } from './code-settings'
 
-type FileSectionProps = Bound<FileSettings> & { onRender(options: MapExportOptions): void }
+type FileSectionProps = Bound<FileSettings> & {
+  onRender(options: MapExportOptions): void
+  onFailure(message: string): void
+}
 
 /** Has R render the map to a file. */
-export function FileSection({ value: file, onChange, onRender }: FileSectionProps) {
+export function FileSection({ value: file, onChange, onRender, onFailure }: FileSectionProps) {
   const { format, width, height, units, dpi, customDpi, fileName, directory } = file
   const { chooseTarget, replaceQuestion } = useExportTarget()
   const change = (fields: Partial<FileSettings>) => onChange({ ...file, ...fields })
@@ -26,7 +28,7 @@ export function FileSection({ value: file, onChange, onRender }: FileSectionProp
       const path = await chooseTarget(directory, renderedName(file))
       if (path !== null) onRender({ path, width, height, units, dpi })
     } catch (failure) {
-      consoleError(errorMessage(failure))
+      onFailure(errorMessage(failure))
     }
   }
 
