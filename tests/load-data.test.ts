@@ -34,6 +34,9 @@ const SAMPLES = `local({
   for (file in c("towns.geojson", "towns.kml")) sf::st_write(towns, file, quiet = TRUE)
   sf::st_write(nc, "two.gpkg", "counties", quiet = TRUE)
   sf::st_write(towns, "two.gpkg", "towns", quiet = TRUE)
+  sf::st_write(towns[0, ], "plan.gpkg", "planned", quiet = TRUE)
+  sf::st_write(towns, "plan.gpkg", "built", quiet = TRUE)
+  sf::st_write(data.frame(style = "red"), "plan.gpkg", "styles", quiet = TRUE)
   if (requireNamespace("arrow", quietly = TRUE)) {
     grades <- data.frame(plain = factor(c(30, 10)), ranked = ordered(c(30, 10)))
     arrow::write_parquet(grades, "grades.parquet")
@@ -41,7 +44,11 @@ const SAMPLES = `local({
   }
 })`
 
+const TRACK_POINT = '<trkpt lat="47" lon="8"><ele>410</ele><time>2026-05-01T08:00:00Z</time></trkpt>'
+
 const FILES = {
+  'watch.gpx': `<gpx version="1.1" creator="Watch" xmlns="http://www.topografix.com/GPX/1/1"><trk><name>Run</name>
+    <trkseg>${TRACK_POINT.repeat(2)}</trkseg><trkseg>${TRACK_POINT.repeat(3)}</trkseg></trk></gpx>`,
   '2020 trees.csv': 'species,height,zip,note\noak,20,02134,a\nelm,N/A,10001,b\n',
   'next.csv': 'bush,berries\nelder,400\n',
   'semicolons.txt': 'A note\n1;a\n2;x\n',
@@ -325,6 +332,35 @@ describe('the dialog', () => {
     await expect.poll(() => grid.column(1)).toEqual(['Bern', 'Chur'])
     expect(await tabTitles(app)).toContain('two [sf]')
     expect(await app.r('cat(round(sf::st_coordinates(two)[1]))')).toBe('823764')
+  })
+
+  test('the one layer that holds something loads at once, and of several the user chooses', async () => {
+    await open()
+    await browse('plan.gpkg')
+    await load()
+    expect(await app.r('cat(plan$Name)')).toBe('Bern Chur')
+
+    await open()
+    await browse('watch.gpx')
+    await button('Load').click()
+    const layer = dialog().getByRole('combobox', { name: 'Layer' })
+    await expect
+      .poll(() => layer.locator('option').allTextContents())
+      .toEqual(['tracks (1 row)', 'track_points (5 rows)'])
+    await layer.selectOption('track_points')
+    await button('Preview Columns').click()
+    await row('ele').waitFor()
+    await load()
+    expect(await app.r('cat(nrow(watch), watch$ele[1])')).toBe('5 410')
+
+    await open()
+    await browse('two.gpkg')
+    await dialog().getByLabel('Layer', { exact: true }).fill('cities')
+    await button('Load').click()
+    await expect
+      .poll(() => dialog().getByRole('alert').allTextContents())
+      .toEqual(['There is no layer "cities" in this file. It has: counties, towns.'])
+    await button('Cancel').click()
   })
 
   test('a GeoTIFF has no preview and opens no tab', async () => {

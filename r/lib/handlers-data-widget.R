@@ -109,6 +109,18 @@ handle_data_layout <- function(body) {
   })
 }
 
+# All layers of a vector file, and those among which a reader has to choose.
+handle_data_layers <- function(body) {
+  path <- .required(body, "file_path")
+  .reply_or_error({
+    .require_file(path)
+    layers <- suppressWarnings(sf::st_layers(path))
+    filled <- .filled_layers(layers)
+    described <- .json_objects(list(name = .json_strings(filled$name), rows = .json_whole_numbers(filled$rows)))
+    .success_response(names = as.list(layers$name), filled = .json_array(described))
+  })
+}
+
 .kaggle_address <- function() .setting("TERVIK_KAGGLE", "https://www.kaggle.com")
 
 handle_kaggle_files <- function(body) {

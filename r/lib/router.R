@@ -36,6 +36,7 @@
   "POST /spatial/rows" = "handle_spatial_rows",
   "POST /data/preview" = "handle_data_preview",
   "POST /data/layout" = "handle_data_layout",
+  "POST /data/layers" = "handle_data_layers",
   "POST /r/plot-preview" = "handle_plot_preview",
   "POST /help/search" = "handle_help_search",
   "POST /help/doc" = "handle_help_doc",

@@ -22,6 +22,16 @@
   .reader_sealed(.reader_muffle(read(), "no simple feature geometries"))
 }
 
+# Of the `layers` that sf::st_layers() gives, those that hold something: rows, and shapes if any of them has shapes, since
+# tables of styles often lie beside a map. `rows` is NA where GDAL would have to read the whole file to count them.
+.filled_layers <- function(layers) {
+  table <- data.frame(name = layers$name, rows = replace(layers$features, layers$features < 0, NA))
+  has_shapes <- !vapply(layers$geomtype, anyNA, NA)
+  is_filled <- !table$rows %in% 0
+  if (any(is_filled & has_shapes)) is_filled <- is_filled & has_shapes
+  table[is_filled, ]
+}
+
 # The features of a file or zipped shapefile on a server. `source` is its address, or httr2's response to a request.
 tervik_read_features <- function(source, drivers = .READER_FEATURES) {
   .reader_require("httr2", "sf")

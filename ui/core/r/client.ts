@@ -83,6 +83,9 @@ export class RClient extends RTransport {
   dataLayout(options: P.DataPreviewOptions) {
     return this.dbCall(this.post<{ layout: P.DelimitedLayout }>('/data/layout', options, HOUR))
   }
+  dataLayers(file_path: string) {
+    return this.dbCall(this.post<{ names: string[]; filled: P.FileLayer[] }>('/data/layers', { file_path }, HOUR))
+  }
   kaggleFiles(ref: string, username: string, apiKey: string) {
     return this.post<P.KaggleFiles>('/kaggle/files', { ref, username, apiKey }, 5 * MINUTE)
   }

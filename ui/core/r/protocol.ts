@@ -147,6 +147,8 @@ export type DelimitedLayout = {
   /** The columns with numbers like 1.234,5. */
   thousands?: string[]
 }
+/** A layer of a vector file. `rows` is null where R would have to read the whole file to count them. */
+export type FileLayer = { name: string; rows: number | null }
 export type KaggleFiles = { files: { name: string; totalBytes: number }[]; zipPath: string }
 
 export type PlotFormat = 'png' | 'jpg' | 'pdf'

@@ -133,6 +133,7 @@ function SpreadsheetSettings(props: FormProps) {
 }
 
 function SpatialSettings(props: FormProps) {
+  const { form, change } = props
   return (
     <Section title="Spatial settings">
       <div className="grid grid-cols-2 gap-3">
@@ -143,13 +144,25 @@ function SpatialSettings(props: FormProps) {
           placeholder="e.g. 4326"
           title="EPSG code to reproject to (blank = use file's CRS)"
         />
-        <TextSetting
-          {...props}
-          label="Layer"
-          field="layerName"
-          placeholder="layer name"
-          title="Layer name (for multi-layer formats like GeoPackage)"
-        />
+        {form.availableLayers.length > 0 ? (
+          <Field stacked label="Layer">
+            <Select value={form.layerName} onChange={({ target }) => change({ layerName: target.value, error: null })}>
+              {form.availableLayers.map(({ name, rows }) => (
+                <option key={name} value={name}>
+                  {rows === null ? name : `${name} (${rows} ${rows === 1 ? 'row' : 'rows'})`}
+                </option>
+              ))}
+            </Select>
+          </Field>
+        ) : (
+          <TextSetting
+            {...props}
+            label="Layer"
+            field="layerName"
+            placeholder="layer name"
+            title="Layer name (for multi-layer formats like GeoPackage)"
+          />
+        )}
       </div>
       <Note>Leave CRS override blank to use the file's native CRS.</Note>
     </Section>

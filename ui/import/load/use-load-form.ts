@@ -2,10 +2,12 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { rClient } from '@/core/r/client'
 import { errorMessage } from '@/core/r/errors'
+import type { FileLayer } from '@/core/r/protocol'
 import { consoleError, type RunResult, runCode } from '@/core/r/run'
 import { openResult } from '../run-import'
 import { useIsOpen } from '../use-close'
 import { detectFormat, FORMATS, type LoadFormat, type LoadOptions, varNameFromPath } from './formats'
+import { layersToChoose, withLayerNames } from './layers'
 import { type AddedColumn, buildLoadCode, type LoadColumn, type LoadRequest } from './load-code'
 import { loadColumn, previewRequest } from './preview'
 
@@ -18,6 +20,8 @@ export type LoadForm = Omit<LoadOptions, 'delimiter'> & {
   delimiterPreset: string
   customDelimiter: string
   availableSheets: readonly string[]
+  /** Empty until a file turned out to have several. */
+  availableLayers: readonly FileLayer[]
   /** Null until a preview has filled them. */
   columns: readonly LoadColumn[] | null
   newColumns: readonly AddedColumn[]
@@ -45,6 +49,7 @@ const INITIAL: LoadForm = {
   availableSheets: [],
   crsOverride: '',
   layerName: '',
+  availableLayers: [],
   loading: false,
   error: null,
 }
@@ -52,6 +57,10 @@ const INITIAL: LoadForm = {
 function optionsOf(form: LoadForm): LoadOptions {
   return { ...form, delimiter: form.delimiterPreset === CUSTOM_DELIMITER ? form.customDelimiter : form.delimiterPreset }
 }
+
+/** For another file. The name of a layer stays if it was typed. */
+const withoutLayers = (form: LoadForm): LoadForm =>
+  form.availableLayers.length > 0 ? { ...form, availableLayers: [], layerName: '' } : form
 
 /** A tabular file is looked at first: there are some that R reads wrongly without a word. */
 async function runLoad(request: LoadRequest): Promise<RunResult> {
@@ -77,7 +86,7 @@ export function useLoadForm(initialFilePath: string | null | undefined, onClose:
     const file = { filePath, format: detectFormat(filePath), sheet: '', availableSheets: [], error: null }
     setForm((form) => {
       const varName = (keepsName && form.varName) || varNameFromPath(filePath)
-      return { ...form, ...UNPREVIEWED, ...file, varName }
+      return { ...withoutLayers(form), ...UNPREVIEWED, ...file, varName }
     })
   }, [])
 
@@ -92,18 +101,37 @@ export function useLoadForm(initialFilePath: string | null | undefined, onClose:
 
   function chooseFormat(format: LoadFormat) {
     choices.current++
-    change({ ...UNPREVIEWED, format })
+    setForm((form) => ({ ...withoutLayers(form), ...UNPREVIEWED, format }))
+  }
+
+  /** The options with the layer that they mean. Null when the user has to choose it first. */
+  async function optionsWithLayer(filePath: string): Promise<LoadOptions | null> {
+    const options = optionsOf(form)
+    const choice = choices.current
+    const availableLayers = options.layerName.trim() === '' ? await layersToChoose(filePath, form.format) : []
+    const [first, second] = availableLayers
+    if (!first) return options
+    const error = second ? 'This file has several layers. Choose one under Layer.' : null
+    if (choice === choices.current) change({ availableLayers, layerName: first.name, error })
+    return second ? null : { ...options, layerName: first.name }
   }
 
   async function preview() {
-    if (form.filePath === null) return
+    const { filePath, format } = form
+    if (filePath === null) return
     const choice = choices.current
     change({ previewing: true, error: null })
-    const reply = await rClient
-      .previewData(previewRequest(form.filePath, form.format, optionsOf(form)))
-      .catch((failure) => ({ success: false as const, error: errorMessage(failure) }))
+    const options = await optionsWithLayer(filePath)
     if (choice !== choices.current) return
-    if (!reply.success) return change({ previewing: false, error: reply.error || 'Preview failed' })
+    if (!options) return change({ previewing: false })
+    const reply = await rClient
+      .previewData(previewRequest(filePath, format, options))
+      .catch((failure) => ({ success: false as const, error: errorMessage(failure) }))
+    const error = reply.success
+      ? null
+      : await withLayerNames(reply.error || 'Preview failed', filePath, format, options)
+    if (choice !== choices.current) return
+    if (!reply.success) return change({ previewing: false, error })
     const { columns, sheet_names: availableSheets } = reply.result
     const [firstSheet] = availableSheets
     change({ previewing: false, columns: columns.map(loadColumn) })
@@ -119,8 +147,13 @@ export function useLoadForm(initialFilePath: string | null | undefined, onClose:
     if (newColumns.some(({ name }) => !name.trim())) return change({ error: 'All added columns must have a name' })
 
     change({ loading: true, error: null })
-    const result = await runLoad({ varName, filePath, format, options: optionsOf(form), columns, newColumns })
-    if (!result.success) return isOpen() ? change({ loading: false, error: result.error }) : consoleError(result.error)
+    const options = await optionsWithLayer(filePath)
+    if (!options) return change({ loading: false })
+    const result = await runLoad({ varName, filePath, format, options, columns, newColumns })
+    if (!result.success) {
+      const error = await withLayerNames(result.error, filePath, format, options)
+      return isOpen() ? change({ loading: false, error }) : consoleError(error)
+    }
 
     const { kind } = FORMATS[format]
     const isSpatial = kind === 'spatial' || columns.some(({ isGeometry }) => isGeometry)
