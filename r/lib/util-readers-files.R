@@ -32,6 +32,42 @@
   table[is_filled, ]
 }
 
+# sf::st_layers() opens a file with whichever driver takes it, so this is left to an R whose GDAL has no others.
+.reader_list_layers <- function(file, drivers) {
+  result <- tempfile()
+  on.exit(unlink(result))
+  child <- function(libraries, others, file, result) {
+    .libPaths(libraries)
+    Sys.setenv(OGR_SKIP = others)
+    saveRDS(suppressWarnings(sf::st_layers(file)), result)
+  }
+  others <- paste(setdiff(sf::st_drivers()$name, drivers), collapse = ",")
+  code <- deparse(as.call(list(child, .libPaths(), others, file, result)))
+  arguments <- c("--vanilla", "--no-echo")
+  .reader_sealed(system2(file.path(R.home("bin"), "R"), arguments, input = code, stdout = FALSE, stderr = FALSE))
+  readRDS(result)
+}
+
+# A file's first layer that holds something. The console names the others.
+.reader_open_layer <- function(file, drivers, ...) {
+  has_others <- FALSE
+  first <- withCallingHandlers(.reader_open_features(file, drivers, ...), warning = function(w) {
+    if (!grepl("data source containing more than one", conditionMessage(w))) return()
+    has_others <<- TRUE
+    invokeRestart("muffleWarning")
+  })
+  if (!has_others) return(first)
+  layers <- .reader_list_layers(file, drivers)
+  filled <- .filled_layers(layers)$name
+  if (length(filled) > 1L) {
+    message(
+      "This is the layer \"", filled[1L], "\". The file also has: ", toString(filled[-1L]),
+      ". To read those, download it and use Load Data."
+    )
+  }
+  if (filled[1L] %in% c(NA, layers$name[1L])) first else .reader_open_features(file, drivers, layer = filled[1L], ...)
+}
+
 # The features of a file or zipped shapefile on a server. `source` is its address, or httr2's response to a request.
 tervik_read_features <- function(source, drivers = .READER_FEATURES) {
   .reader_require("httr2", "sf")
@@ -53,7 +89,7 @@ tervik_read_features <- function(source, drivers = .READER_FEATURES) {
   file <- file.path(folder, "features.gpkg")
   writeBin(bytes, file)
   if (identical(bytes[1:2], charToRaw("PK"))) file <- .reader_unzip_features(file)
-  .reader_open_features(file, drivers)
+  .reader_open_layer(file, drivers)
 }
 
 # R's own unzip() would write an entry "../x" outside the folder.
@@ -64,15 +100,18 @@ tervik_unzip <- function(archive, folder) {
   invisible(utils::unzip(archive, exdir = folder))
 }
 
-# The shapefile in an archive, or the KML: a KMZ is an archive too, whose first file may only link to the others.
+# The shapefiles in an archive, or the KML: a KMZ is an archive too, whose first file may only link to the others.
 .reader_unzip_features <- function(archive) {
   folder <- paste0(archive, "-files")
   tervik_unzip(archive, folder)
   find <- function(type) list.files(folder, type, recursive = TRUE, full.names = TRUE, ignore.case = TRUE)
+  shapefiles <- find("\\.shp$")
   layers <- find("\\.kml$")
-  files <- c(find("\\.shp$"), layers[order(-file.size(layers))])
+  files <- c(shapefiles, layers[order(-file.size(layers))])
   if (length(files) == 0L) .reader_stop("The archive holds no shapefile.")
-  files[[1L]]
+  # Shapefiles beside each other are layers of their folder.
+  parent <- dirname(files[[1L]])
+  if (sum(dirname(shapefiles) == parent) > 1L) parent else files[[1L]]
 }
 
 # Opens a raster of one of the `drivers`, unless it names other files as parts of itself: they would be opened with it,

@@ -129,7 +129,7 @@ tervik_bind_pages <- function(pages, numeric = character()) {
   file <- tempfile(fileext = ".json")
   on.exit(unlink(file))
   writeLines(.json_quote_long(text), file, useBytes = TRUE)
-  .reader_open_features(file, driver, ...)
+  .reader_open_layer(file, driver, ...)
 }
 
 # One column from its parts, page by page. GDAL guesses the type for each page alone, and takes a column without

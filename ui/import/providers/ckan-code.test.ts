@@ -4,6 +4,8 @@ import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
 import { rStr } from '@/core/r/code'
 import { runR } from '../../../tests/support/r'
+import { runReaders } from '../../../tests/support/readers'
+import { scratchFolder } from '../../../tests/support/scratch'
 import { serve } from '../../../tests/support/web-server'
 import { zip } from '../../../tests/support/zip'
 import { loadsNothing } from '../run-import'
@@ -58,6 +60,25 @@ test('files are read by their extension or their format', { timeout: R_TIME_LIMI
   }
   stopifnot(!file.exists(file.path(tempdir(), "evil.shp")))`)
   expect(output.trim().split('\n')).toEqual(files.map(([, , , result]) => expect.stringContaining(result)))
+})
+
+test('of several layers the first with rows is read, and the others are named', { timeout: R_TIME_LIMIT }, async () => {
+  const place = '<Placemark><Point><coordinates>1,2</coordinates></Point></Placemark>'
+  const folders = { Empty: '', Huts: place, 'Day "1"': place + place, Inns: place }
+  const kml = Object.entries(folders).map(([name, places]) => `<Folder><name>${name}</name>${places}</Folder>`)
+  const folder = scratchFolder({ 'a.kml': `<kml><Document>${kml.join('')}</Document></kml>` })
+  const read = (file: string) => `dim(tervik_read_features(httr2::response(body = readBin("${file}", "raw", 1e6))))[1]`
+  const outcomes = await runReaders({
+    kml: `setwd(${rStr(folder)}); ${read('a.kml')}`,
+    zip: `dir.create("z"); points <- sf::st_sf(id = 1:2, geometry = sf::st_sfc(sf::st_point(1:2), sf::st_point(3:4)))
+      sf::st_write(points[0, ], "z/a.shp", quiet = TRUE)
+      for (file in c("z/b.shp", "z/c.shp")) sf::st_write(points, file, quiet = TRUE)
+      utils::zip("z.zip", "z", "-qr"); ${read('z.zip')}`,
+  })
+  expect(outcomes).toEqual({
+    kml: { value: 1, said: [expect.stringMatching(/layer "Huts".* has: Day "1", Inns\./)] },
+    zip: { value: 2, said: [expect.stringMatching(/layer "b".* has: c\./)] },
+  })
 })
 
 test.each([
