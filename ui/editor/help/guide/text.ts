@@ -17,10 +17,14 @@ a missing quote easy to spot.
 
 # Working with files
 
-- Every script has its own **tab**. The **+** button beside the tabs starts a new one.
+- Every script has its own **tab**. The **+** button beside the tabs starts a new one. When there are more tabs than fit,
+  the mouse wheel moves them.
 - **Ctrl+S** saves. For a new script you are asked where the file should go.
 - **Open File** in the toolbar opens a script from your computer.
 - A star after a tab's name means that it has changes you haven't saved.
+- R starts in your **home folder**. A script with relative paths begins with {setwd("~/my-project")}.
+- For a tree of your files, press **Toggle Database Connections** in the toolbar and choose a folder under
+  **Workspace**.
 
 # Tips
 
@@ -55,6 +59,8 @@ panels comes back too, ready to be changed and run again.
 # Tips
 
 - The console follows the newest line by itself. Scroll up to read back; any text can be selected and copied.
+- {options(width = 160)} lets tables use a wide console.
+- {?mean} prints its page here. **Help**, in the toolbar, finds the same page formatted.
 - If a command takes too long, right-click the dot at the console's top right and choose **Kill process**. Code that
   waits behind it isn't run either.
 - If R still goes on, click the marked R in **Settings** under **R Backend**. That starts R anew, without its objects.`,
@@ -143,7 +149,8 @@ Right-click a spatial object in the environment and choose **Send to spatial edi
 - Drag to move the map.
 - Turn the mouse wheel to zoom.
 - Click a shape to read its attributes.
-- Hide, reorder, style and label layers under **Contents**, the button with the stack of layers.
+- Hide, reorder, style and label layers under **Contents**, the button with the stack of layers. The last one lies on
+  top.
 - Switch on the legend and the north arrow under **Map Settings**.
 
 # Editing shapes
@@ -153,7 +160,7 @@ Right-click a spatial object in the environment and choose **Send to spatial edi
 3. Press **Save Edits**. Until then R keeps the old shapes, and the same dialog can discard your edits.
 
 To draw new shapes into a layer of your session, open it with **View/Edit** and press **Add Feature**. A layer in a
-database takes no new ones.
+database takes no new ones. {sf::st_write(parks, "parks.gpkg")} saves what you have drawn to a file.
 
 # Exporting the map
 
