@@ -20,7 +20,7 @@ async function storedKeys(): Promise<Keys> {
 }
 
 let running: AbortController | undefined
-const afterTyping = debouncer(search, TYPING_PAUSE_MS)
+const afterTyping = debouncer(search, TYPING_PAUSE_MS, Infinity)
 
 /** Searches the expanded catalogue, if there is one, in place of any search that waits or runs. */
 async function search(): Promise<void> {
