@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
@@ -219,17 +219,32 @@ test('after a crash of R, Save does not replace the bundle by an empty session',
   expect(await objectsIn('Städte')).toBe('late towns')
 })
 
-test('a variable bound to a database is bound again when its project is opened', async () => {
-  const filePath = join(app.dir, 'store.Tvik')
+test('a variable bound to a database is bound again, after a save without the drive and in a copy of both', async () => {
+  const data = join(app.dir, 'study', 'data')
+  const filePath = join(data, 'store.Tvik')
+  mkdirSync(data, { recursive: true })
   await app.r('cars2 <- head(cars, 3)')
   await app.request('/db/create', { filePath })
   const { handle } = await app.request('/db/open', { filePath })
   await app.request('/db/import-object', { handle, sourceVarName: 'cars2', targetName: 'cars' })
   await app.request('/db/connect-object', { handle, name: 'cars', varName: 'stored', mode: 'connect' })
-  await inMenu('Save As…', () => app.chooseFile(bundle('linked')))
+  await inMenu('Save As…', () => app.chooseFile(bundle('study/linked')))
   await inMenu('New')
+  renameSync(data, `${data}-away`)
   await inMenu(/^linked/)
+  expect(await consoleText(app)).toContain(`Database file not found: ${filePath}`)
+  await inMenu('Save')
+  expect(await consoleText(app)).not.toContain('Warning')
+  await inMenu('New')
+
+  renameSync(`${data}-away`, data)
+  cpSync(join(app.dir, 'study'), join(app.dir, 'copy'), { recursive: true })
+  await inMenu('Load…', () => app.chooseFile(bundle('copy/linked')))
   expect(await app.r('nrow(dplyr::collect(stored))')).toBe('[1] 3')
+  expect(await app.request('/db/proxies')).toEqual({
+    success: true,
+    proxies: [{ filePath: join(app.dir, 'copy', 'data', 'store.Tvik'), varName: 'stored', name: 'cars' }],
+  })
 })
 
 test('a reloaded page goes on in its project, with the typed code and the databases', async () => {
@@ -239,7 +254,7 @@ test('a reloaded page goes on in its project, with the typed code and the databa
   expect(await projectButton(app).textContent()).toBe('linked•')
   await expect.poll(() => editorText(app)).toBe('# just typed')
   await inMenu('Save')
-  expect(await consoleText(app)).toContain(`Project saved: ${bundle('linked')}`)
+  expect(await consoleText(app)).toContain(`Project saved: ${bundle('copy/linked')}`)
   expect(JSON.stringify(userFile(app, 'session.json'))).not.toContain('just typed')
   expect(JSON.stringify(userFile(app, 'open-project.json'))).not.toContain((await app.rServer()).token)
 

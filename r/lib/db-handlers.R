@@ -152,10 +152,11 @@ handle_db_preview_tbl <- function(body) {
 handle_db_proxies <- function() {
   .tvik_reply({
     .tvik_prune_proxies()
-    records <- Filter(function(record) record$handle %in% names(.tervik_env$db_conns), .tervik_env$tvik_proxies)
+    records <- .tervik_env$tvik_proxies
     list(proxies = lapply(names(records), function(var) {
       record <- records[[var]]
-      list(filePath = .tervik_env$db_conns[[record$handle]]$file_path, varName = var, name = record$name)
+      file <- record$file %||% list(filePath = .tervik_env$db_conns[[record$handle]]$file_path)
+      c(file, varName = var, name = record$name)
     }))
   })
 }
@@ -172,11 +173,16 @@ handle_db_reconnect <- function(body) {
     }
     for (database in body[["databases"]]) {
       handle <- attempt(database[["filePath"]], .tvik_open(.tvik_text_field(database, "filePath")))
-      if (is.null(handle)) next
-      handles[[database[["filePath"]]]] <- handle
+      if (!is.null(handle)) handles[[database[["filePath"]]]] <- handle
+      file <- database[names(database) != "proxies"]
       for (proxy in database[["proxies"]]) {
         var <- .tvik_text_field(proxy, "varName")
-        attempt(var, .tvik_connect_variable(handle, .tvik_text_field(proxy, "name"), var))
+        name <- .tvik_text_field(proxy, "name")
+        attempt(var, {
+          # Until it is bound again. An object that is gone from its database has no link to keep.
+          if (is.null(handle) || !is.null(.tvik_obj_row(.tvik_get_con(handle), name))) .tvik_keep_link(var, name, file)
+          if (!is.null(handle)) .tvik_connect_variable(handle, name, var)
+        })
       }
     }
     broadcast_env_if_changed()

@@ -84,8 +84,9 @@
 
 # The count is the catalogue's, noted when the variable was bound: a listing never queries the table.
 .with_stored_previews <- function(previews, names) {
-  for (name in intersect(names(.tervik_env$tvik_proxies), names)) {
-    record <- .tervik_env$tvik_proxies[[name]]
+  records <- .tvik_bound_proxies()
+  for (name in intersect(names(records), names)) {
+    record <- records[[name]]
     if (record$kind == "raster" || !isTRUE(record$n_rows >= 0)) next
     file <- basename(.tervik_env$db_conns[[record$handle]]$file_path)
     previews[names == name] <- .json_strings(paste(.counted(record$n_rows, "row"), "in", file))
@@ -172,7 +173,7 @@ object_summary <- function(values) {
 
 .proxy_member <- function(names) {
   .tvik_prune_proxies()
-  described <- vapply(.tervik_env$tvik_proxies, function(record) .to_json(.tvik_describe_proxy(record)), "")
+  described <- vapply(.tvik_bound_proxies(), function(record) .to_json(.tvik_describe_proxy(record)), "")
   unname(described[match(names, names(described))])
 }
 

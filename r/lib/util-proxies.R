@@ -14,7 +14,17 @@
   if (!is.null(record)) .tvik_set_proxy(to, record)
 }
 
+# The link of a project's variable that can't be bound now: its drive may only be missing today. While the variable
+# stays as it was loaded, the next save knows its link, and nothing else does. `file` is what that save wrote of the file.
+.tvik_keep_link <- function(var_name, name, file) {
+  loaded <- get0(var_name, envir = globalenv(), inherits = FALSE)
+  .tvik_set_proxy(var_name, list(handle = NA, name = name, file = file, loaded = loaded))
+}
+
+.tvik_bound_proxies <- function() Filter(function(record) !is.na(record$handle), .tervik_env$tvik_proxies)
+
 .tvik_proxy_holds <- function(record, value) {
+  if (is.na(record$handle)) return(identical(value, record$loaded))
   if (identical(record$kind, "raster")) {
     # Not the file alone: one band of it, or another CRS, would be replaced by the stored raster on reconnecting.
     return(inherits(value, "SpatRaster") && identical(.tervik_raster_fingerprint(value), record$fingerprint))

@@ -198,6 +198,47 @@ test_that("a query is shown and saved with the values of its table", {
   expect_equal(rownames(db$load("Straße 1")), c("y", "z"))
 })
 
+test_that("a variable whose database can't be opened keeps its link while it stays as it was loaded", {
+  server <- local_server()
+  db <- local_database(server)
+  variables <- c("stays", "renamed", "removed", "replaced")
+  db$save("cars")
+  db$save("terra::rast(volcano)", "elev")
+  for (var in variables) db$connect("cars", var)
+  db$connect("elev", "raster")
+  saved <- file.path(server$home, "saved.RData")
+  server$post("/env/save", filePath = saved, excludeSystem = TRUE)
+
+  away <- paste0(db$path, ".away")
+  file.rename(db$path, away)
+  server$restart()
+  server$post("/env/load", filePath = saved)
+  proxies <- c(lapply(variables, function(var) list(varName = var, name = "cars")), list(
+    list(varName = "raster", name = "elev"), list(varName = "absent", name = "cars")
+  ))
+  project <- list(list(filePath = db$path, inProject = "test.Tvik", proxies = proxies))
+  expect_match(server$post("/db/reconnect", databases = project)$errors[[1]], "not found")
+  server$run("rm(removed); replaced <- 1; absent <- 1")
+  server$run("rm(absent)")
+  server$post("/env/rename", oldName = "renamed", newName = "new")
+  links <- server$get("/db/proxies")$proxies
+  expect_equal(unique(lapply(links, `[`, c("filePath", "inProject"))), list(project[[1]][c("filePath", "inProject")]))
+  expect_equal(proxies_of(server), c(stays = "cars", raster = "elev", new = "cars"))
+
+  socket <- server$socket()
+  server$post("/env/save", filePath = saved, excludeSystem = TRUE)
+  expect_length(socket$drain(), 0L)
+
+  file.rename(away, db$path)
+  project[[1]]$proxies <- lapply(links, `[`, c("varName", "name"))
+  db$handle <- server$post("/db/reconnect", databases = project)$handles[[1]]
+  expect_equal(sort(proxies_of(server)), sort(c(stays = "cars", raster = "elev", new = "cars")))
+  expect_equal(server$value("list(nrow(dplyr::collect(new)), replaced)"), list(50L, 1))
+  server$post("/session/reset")
+  expect_length(proxies_of(server), 0L)
+  db$open()
+})
+
 test_that("files are neither created nor replaced by accident", {
   db <- local_database(server)
   missing <- file.path(dirname(db$path), "missing.Tvik")

@@ -25,7 +25,7 @@ import { applySessionData, buildSessionData, resetToBlankScratch, storedTabs } f
 import { applyWorkspaceData } from '../persistence/workspace'
 import { type Bundle, databasesOf, readBundle } from './bundle'
 import { keepCodeTabs, noteStoredTabs } from './code-tabs'
-import { reconnectDatabases } from './databases'
+import { locateDatabases, reconnectDatabases } from './databases'
 import { rememberProject } from './recents'
 import { saveOpenProject } from './resume'
 import { protectBundle } from './save'
@@ -57,7 +57,7 @@ export function loadProjectFromPath(path: string): Promise<boolean> {
       const objectTabs = storedTabs(member(bundle.manifest, 'ui', 'workspace', 'objectTabs'))
       noteStoredTabs([...buildSessionData().tabs, ...objectTabs])
       await saveOpenProject()
-      return restoreWork(bundle)
+      return restoreWork(bundle, path)
     })
 
     useProjectStore.setState({ isDirty: false, isIncomplete: false })
@@ -69,11 +69,11 @@ export function loadProjectFromPath(path: string): Promise<boolean> {
 }
 
 /** Goes on after any failure, and tells whether R now holds what the bundle holds. */
-async function restoreWork({ manifest, environmentFile }: Bundle): Promise<boolean> {
+async function restoreWork({ manifest, environmentFile }: Bundle, path: string): Promise<boolean> {
   const reset = await settled(retryOnNetworkError(() => rClient.sessionReset()))
   clearWorkspaceStores()
   const loaded = environmentFile === null || (await loadEnvironment(environmentFile))
-  const reconnected = await reconnectDatabases(databasesOf(manifest))
+  const reconnected = await reconnectDatabases(await locateDatabases(databasesOf(manifest), path))
 
   applyWorkspaceData(member(manifest, 'ui', 'workspace'))
   const plots = member(manifest, 'ui', 'plots')

@@ -83,7 +83,7 @@ async function pack(path: string, environmentFile: string | null): Promise<void>
   const { sessionToken } = rClient
   // Cleared first, so that what happens while the bundle is being written sets it again.
   clearDirty()
-  const manifest = buildManifest(baseName(path), await collectDatabases())
+  const manifest = buildManifest(baseName(path), await collectDatabases(path))
   try {
     await writeBundle(path, { manifest, environmentFile })
   } catch (failure) {

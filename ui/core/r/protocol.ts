@@ -174,8 +174,9 @@ export type DatabaseObject = {
 }
 
 export type DatasetRef = { handle: string; name: string }
-export type DatabaseBinding = { filePath: string; proxies: { varName: string; name: string }[] }
-export type ProxyRecord = { filePath: string | null; varName: string; name: string }
+/** `inProject` is the place of a file below its project's folder, by which it is found after both were moved. */
+export type DatabaseBinding = { filePath: string; inProject?: string; proxies: { varName: string; name: string }[] }
+export type ProxyRecord = { filePath: string | null; inProject?: string; varName: string; name: string }
 
 export type DatabaseCell = string | number | boolean | null
 export type DatabaseRows = { columns: ColumnInfo[]; rows: DatabaseCell[][] }
