@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto'
-import { createWriteStream, existsSync } from 'node:fs'
+import { createWriteStream, existsSync, rmSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -43,11 +43,18 @@ async function* checkedBytes(zip: ZipReader, entry: Entry): AsyncGenerator<Buffe
   if (checksum !== entry.crc32) throw new Error(`The project file is damaged: ${entry.fileName} fails its checksum`)
 }
 
+/** R deletes what it has loaded. What it was never given, since the user thought better of it, goes when we end. */
+const unpacked = new Set<string>()
+process.once('exit', () => {
+  for (const folder of unpacked) rmSync(folder, { recursive: true, force: true })
+})
+
 async function extractEnvironment(zip: ZipReader, entry: Entry): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'tervik-proj-'))
   const path = join(folder, ENVIRONMENT)
   try {
     await pipeline(checkedBytes(zip, entry), createWriteStream(path))
+    unpacked.add(folder)
     return path
   } catch (error) {
     await rm(folder, { recursive: true, force: true })

@@ -245,6 +245,7 @@ test('a variable bound to a database is bound again, after a save without the dr
     success: true,
     proxies: [{ filePath: join(app.dir, 'copy', 'data', 'store.Tvik'), varName: 'stored', name: 'cars' }],
   })
+  expect(await app.r('list.files(dirname(tempdir()), "^tervik-(proj|env)")')).toBe('character(0)')
 })
 
 test('a reloaded page goes on in its project, with the typed code and the databases', async () => {

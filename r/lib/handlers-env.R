@@ -161,6 +161,8 @@ handle_env_save <- function(body) {
 
 handle_env_load <- function(body) {
   path <- .required(body, "filePath")
+  # The shell has unpacked a project for this one loading, into a folder that holds nothing else.
+  if (isTRUE(body[["isUnpacked"]])) on.exit(unlink(dirname(path), recursive = TRUE, expand = FALSE))
   .reply_or_error({
     target <- .env_of(body, "envName")
     contents <- new.env(parent = emptyenv())

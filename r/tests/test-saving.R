@@ -64,6 +64,18 @@ test_that("loaded objects have the methods of their packages, which aren't attac
   expect_false(any(c("package:sf", "package:Matrix") %in% server$value("search()")))
 })
 
+test_that("a project's unpacked copy is deleted after its loading, and no other file", {
+  start_with("x <- 1")
+  folders <- file.path(server$home, c("unpacked [1]", "own"))
+  for (folder in folders) {
+    dir.create(folder)
+    server$post("/env/save", filePath = file.path(folder, "environment.RData"), excludeSystem = TRUE)
+  }
+  server$post("/env/load", filePath = file.path(folders[[1]], "environment.RData"), isUnpacked = TRUE)
+  server$post("/env/load", filePath = file.path(folders[[2]], "environment.RData"))
+  expect_equal(file.exists(folders), c(FALSE, TRUE))
+})
+
 test_that("what can't be saved, and what a namesake displaces, is named", {
   socket <- server$socket()
   start_with(

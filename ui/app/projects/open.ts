@@ -86,7 +86,7 @@ async function restoreWork({ manifest, environmentFile }: Bundle, path: string):
 }
 
 async function loadEnvironment(file: string): Promise<boolean> {
-  const reply = await settled(retryOnNetworkError(() => rClient.envLoad(file, GLOBAL_ENV)))
+  const reply = await settled(retryOnNetworkError(() => rClient.envLoad(file, GLOBAL_ENV, true)))
   if (!reply.success) consoleError(`Failed to load environment: ${reply.error}`)
   return reply.success
 }

@@ -137,8 +137,9 @@ export class RClient extends RTransport {
   envSave(envNames: string[], filePath: string, rdataLoadedNames: string[] = [], excludeSystem = false) {
     return this.change('/env/save', { envNames, filePath, rdataLoadedNames, excludeSystem })
   }
-  envLoad(filePath: string, envName: string) {
-    return this.change<{ rdataLoadedNames: string[] }>('/env/load', { filePath, envName })
+  /** `isUnpacked`: the file is a project's, unpacked for this loading alone, and R deletes it with its folder. */
+  envLoad(filePath: string, envName: string, isUnpacked = false) {
+    return this.change<{ rdataLoadedNames: string[] }>('/env/load', { filePath, envName, isUnpacked })
   }
 
   // Objects
