@@ -64,7 +64,9 @@
   walk_list <- function(x) {
     elements <- unclass(x)
     changed <- FALSE
-    for (i in which(!vapply(elements, function(element) is.atomic(element) && !is.object(element), NA))) {
+    # A packed extent or image is a plain vector too, but for its mark.
+    is_plain <- function(x) is.atomic(x) && !is.object(x) && is.null(attr(x, "tervik_packed", exact = TRUE))
+    for (i in which(!vapply(elements, is_plain, NA))) {
       replacement <- walk(elements[[i]])
       if (is.null(replacement)) next
       elements[[i]] <- replacement
@@ -111,6 +113,8 @@
   }
 
   pack <- function(x) {
+    # Loaded without its package. The next load tries again.
+    if (!is.null(attr(x, "tervik_packed", exact = TRUE))) return(x)
     form <- .packed_form_of(x)
     if (is.na(form)) return(if (.is_pointer(x)) give_up("it refers to something outside R's own memory"))
     tryCatch(

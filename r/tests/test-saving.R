@@ -18,7 +18,7 @@ test_that("tables, layers, rasters and geos geometries come back in a new proces
     "terra::coltab(classes) <- data.frame(0:3, c('red', 'blue', 'gray', 'gold'))",
     "blank <- terra::rast(nrows = 2, ncols = 2); box <- terra::ext(elev)",
     "points <- geos::as_geos_geometry(c('POINT (174.123456789012 -36.5)', NA), crs = 'EPSG:4326')",
-    "nested <- list(deep = list(terra::vect(layer)), table = data.frame(id = 1:2, g = points))",
+    "nested <- list(deep = list(terra::vect(layer)), table = data.frame(id = 1:2, g = points), box = box)",
     "e <- new.env(parent = as.environment('package:stats')); e$elev <- elev; e$self <- e",
     "e$holder <- R6::R6Class(public = list(box = NULL))$new(); e$holder$box <- box"
   )
@@ -26,7 +26,7 @@ test_that("tables, layers, rasters and geos geometries come back in a new proces
     "list(frame, layer, terra::values(elev), terra::crs(elev), unname(terra::coltab(classes)[[1]]),",
     "terra::hasValues(blank), box[1:4],",
     "geos::geos_write_wkt(points), attr(points, 'crs'), terra::geom(nested$deep[[1]]), class(nested$table),",
-    "geos::geos_x(nested$table$g), terra::values(e$self$elev), identical(e, e$self), e$holder$box[1:4])"
+    "geos::geos_x(nested$table$g), nested$box[1:4], terra::values(e$self$elev), identical(e, e$self), e$holder$box[1:4])"
   )
   before <- server$value(describe)
   socket <- server$socket()
@@ -62,6 +62,26 @@ test_that("loaded objects have the methods of their packages, which aren't attac
   expect_equal(server$value("names(project$parts[[1]][1, 'v'])"), c("v", "geometry"))
   expect_equal(server$value("sparse[1, ]"), c(1, 0))
   expect_false(any(c("package:sf", "package:Matrix") %in% server$value("search()")))
+})
+
+test_that("what was loaded without its package is unpacked once the package is there again", {
+  skip_if(nzchar(system.file(package = "terra", lib.loc = .Library)), "terra can't be hidden")
+  start_with("box <- terra::ext(1, 2, 3, 4); held <- list(box, terra::vect(cbind(5, 6)), 'text')")
+  server$post("/env/save", filePath = in_home("packed.RData"), excludeSystem = TRUE)
+
+  server$restart()
+  server$run("assign('.lib.loc', .Library, envir = environment(.libPaths))")
+  socket <- server$socket()
+  server$post("/env/load", filePath = in_home("packed.RData"))
+  expect_match(text_of(socket$drain(), "stderr"), "'box' could not be restored.*'held' could not be restored")
+  server$post("/env/save", filePath = in_home("packed.RData"), excludeSystem = TRUE)
+
+  server$restart()
+  server$post("/env/load", filePath = in_home("packed.RData"))
+  expect_equal(
+    server$value("list(unname(box[1:4]), unname(held[[1]][1:4]), unname(terra::crds(held[[2]])[1, ]), held[[3]])"),
+    list(1:4, 1:4, 5:6, "text")
+  )
 })
 
 test_that("a project's unpacked copy is deleted after its loading, and no other file", {
