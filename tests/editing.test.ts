@@ -490,6 +490,21 @@ test('another project is opened only after the edits are settled, and no undo re
   expect(await map.saveButton.isVisible()).toBe(false)
 })
 
+test('a drawing outlives R: the advised line brings its project back, and Save Edits works', async () => {
+  await startWith('before <- nc; outline <- terra::vect(nc[1, ])', 'nc')
+  await chooseInProjectMenu(app, 'Save As…')
+  await app.chooseFile(join(app.dir, `it's "mine" ü.tervikproj`))
+  await untilProjectIdle(app)
+  const dropped = await dragCorner('nc', 1)
+  await map.press('Enter')
+  await app.killR()
+  await expect.poll(() => consoleText(app)).toContain('bring only the objects back')
+  await app.run(/^load\(.*\)$/m.exec(await consoleText(app))?.[0] ?? '')
+  await map.save()
+  await expectCornerMoved('nc', 'before', 1, dropped)
+  expect(await app.r('nrow(outline)')).toBe('[1] 1')
+})
+
 test('a database feature is saved under its key although other tiles were loaded meanwhile', async () => {
   await startWith('NULL')
   const filePath = join(app.dir, 'counties.Tvik')

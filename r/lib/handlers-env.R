@@ -119,10 +119,12 @@ handle_env_save <- function(body) {
       copy <- list2env(.env_values(resolve_env(paste0("package:", package))), parent = emptyenv())
       contents[[paste0(".tervik_pkg_", package)]] <- copy
     }
+    links <- vapply(.tervik_env$tvik_proxies, `[[`, "", "name")
     meta <- Filter(length, list(
       packages = packages,
       rdata_loaded_names = unlist(body[["rdataLoadedNames"]]),
       packed = packed$names,
+      links = links[names(links) %in% names(objects)],
       user_names = setdiff(intersect(names(objects), .tervik_env$system_names), .intact_system_names())
     ))
     if (length(meta) > 0L) contents$.tervik_save_meta <- meta

@@ -26,6 +26,7 @@ handle_execute <- function(body) {
     .rebind_missing_system_names()
     .failure_of(.send_changed_plots())
     if (!is.null(failure)) .failure_of(.revive_capture_device())
+    .failure_of(.revive_loaded())
     .failure_of(broadcast_env_if_changed())
     .failure_of(broadcast_packages_if_changed())
     if (is.null(failure)) return(.success_response(output = output))

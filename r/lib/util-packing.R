@@ -181,3 +181,16 @@
   walk(objects)
   found
 }
+
+# load() leaves what a file of ours holds packed, the links to a database dead, and our notes among the user's objects.
+.revive_loaded <- function() {
+  meta <- get0(".tervik_save_meta", envir = globalenv(), inherits = FALSE)
+  if (is.null(meta)) return(invisible())
+  rm(".tervik_save_meta", envir = globalenv())
+  for (var in names(meta[["links"]])) {
+    record <- .tervik_env$tvik_proxies[[var]]
+    if (identical(record$name, meta$links[[var]])) .or_else(.tvik_connect_variable(record$handle, record$name, var))
+  }
+  packed <- intersect(meta[["packed"]], names(globalenv()))
+  list2env(.unpack_all(mget(packed, envir = globalenv()), packed), globalenv())
+}

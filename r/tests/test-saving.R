@@ -84,6 +84,22 @@ test_that("what was loaded without its package is unpacked once the package is t
   )
 })
 
+test_that("load() of a saved file gives working objects and keeps the links to a database", {
+  db <- local_database(server)
+  start_with("box <- terra::ext(1, 2, 3, 4); elev <- terra::rast(volcano)")
+  db$open()
+  for (name in c("cars", "elev")) {
+    db$save(name)
+    db$connect(name, paste0(name, "_db"))
+  }
+  server$post("/env/save", filePath = in_home("own.RData"), excludeSystem = TRUE)
+  server$run(sprintf("box <- NULL; load(%s)", literal(in_home("own.RData"))))
+  expect_equal(server$value("unname(box[1:4])"), 1:4)
+  expect_equal(server$value("list(nrow(dplyr::collect(cars_db)), dim(elev_db))"), list(50L, c(87, 61, 1)))
+  expect_equal(proxies_of(server), c(cars_db = "cars", elev_db = "elev"))
+  expect_false(server$value("exists('.tervik_save_meta')"))
+})
+
 test_that("a project's unpacked copy is deleted after its loading, and no other file", {
   start_with("x <- 1")
   folders <- file.path(server$home, c("unpacked [1]", "own"))

@@ -13,7 +13,7 @@ import { INITIAL_EDIT_STATE, useGeometryEditStore } from './store'
 /** Set while `StagedEditsPrompt` is to show the Save Edits dialog; called when that closes. */
 export const useStagedEditsQuestion = create<{ onClosed: (() => void) | null }>(() => ({ onClosed: null }))
 
-const hasStagedEdits = () => Object.keys(spatialStore().pendingGeometryEdits).length > 0
+export const hasStagedEdits = () => Object.keys(spatialStore().pendingGeometryEdits).length > 0
 
 /**
  * Before a project is saved or left and before quitting: asks through the Save Edits dialog when edits are staged.

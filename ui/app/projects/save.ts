@@ -1,9 +1,9 @@
 import { rClient } from '@/core/r/client'
-import { GLOBAL_ENV } from '@/core/r/code'
+import { GLOBAL_ENV, rStr } from '@/core/r/code'
 import { errorMessage } from '@/core/r/errors'
 import { consoleError, settled } from '@/core/r/run'
 import { useSessionStore } from '@/core/stores/session'
-import { confirmStagedEdits } from '@/editing/leave-guard'
+import { confirmStagedEdits, hasStagedEdits } from '@/editing/leave-guard'
 import { saveSessionImmediate } from '../persistence/session-file'
 import { buildManifest, writeBundle } from './bundle'
 import { noteStoredTabs } from './code-tabs'
@@ -15,12 +15,16 @@ import { inProjectTurn } from './turns'
 /** R no longer holds all that the open project's bundle holds, so no plain Save may replace it. */
 export function protectBundle(): void {
   const { name, path, isIncomplete } = useProjectStore.getState()
-  if (path === null || isIncomplete) return
+  const hasEdits = hasStagedEdits()
+  if (path === null || (isIncomplete && !hasEdits)) return
   useProjectStore.setState({ isIncomplete: true })
   const advice = 'Until it is loaded again, Save asks for a file instead of replacing it.'
+  // Loading the project would discard the edits.
+  const objectsOnly = `load(unzip(${rStr(path)}, "environment.RData", exdir = tempdir()))`
+  const forEdits = hasEdits ? ` To save your edits on the map first, bring only the objects back:\n${objectsOnly}` : ''
   useSessionStore
     .getState()
-    .addConsoleEntry('info', `R does not hold the saved state of the project ${name}. ${advice}`)
+    .addConsoleEntry('info', `R does not hold the saved state of the project ${name}. ${advice}${forEdits}`)
 }
 
 // These three never fail. They give true only when everything was saved, and say in the console what was not.
