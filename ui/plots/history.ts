@@ -21,7 +21,29 @@ export function applyPlotHistory(stored: unknown): void {
   usePlottingStore.setState({ plots, currentIndex, isOpen: plots.length > 0 })
 }
 
-const savePlots = () => file.write(buildPlotHistory())
+/**
+ * Has a history written. Where the text that holds it would be longer than the browser allows, the oldest plots stay out
+ * of it; gives how many.
+ */
+export async function writeWhatFits(history: unknown, write: (history: unknown) => Promise<void>): Promise<number> {
+  const plots = elements(member(history, 'plots'))
+  const currentIndex = Number(member(history, 'currentIndex'))
+  for (let omitted = 0; ; ) {
+    try {
+      await write(omitted === 0 ? history : { plots: plots.slice(omitted), currentIndex: currentIndex - omitted })
+      return omitted
+    } catch (failure) {
+      if (!(failure instanceof RangeError) || omitted === plots.length) throw failure
+      // In steps, since each try takes a second or more.
+      omitted += Math.ceil((plots.length - omitted) / 20)
+    }
+  }
+}
+
+const savePlots = () =>
+  writeWhatFits(buildPlotHistory(), file.writeOrThrow).catch((failure) =>
+    console.warn('[Plots] Failed to save:', failure),
+  )
 
 export async function loadPlots(): Promise<void> {
   const stored = await file.read()

@@ -1,7 +1,8 @@
 import { isJsonObject, type JsonObject } from '@/core/json-file'
 import type { DatabaseBinding } from '@/core/r/protocol'
-import { elements, isText } from '@/core/records'
-import { buildPlotHistory, type PlotHistory } from '@/plots/history'
+import { consoleError } from '@/core/r/run'
+import { elements, isText, member } from '@/core/records'
+import { buildPlotHistory, type PlotHistory, writeWhatFits } from '@/plots/history'
 import { buildSessionData, type SessionData } from '../persistence/stored-tabs'
 import { buildWorkspaceData, type WorkspaceData } from '../persistence/workspace'
 
@@ -36,8 +37,15 @@ export async function readBundle(path: string): Promise<Bundle> {
   return { manifest, environmentFile: envRDataPath }
 }
 
-export function writeBundle(path: string, { manifest, environmentFile }: Bundle): Promise<void> {
-  return desktopBridge.project.pack(path, JSON.stringify(manifest), environmentFile)
+export async function writeBundle(path: string, { manifest, environmentFile }: Bundle): Promise<void> {
+  const { ui } = manifest
+  const omitted = await writeWhatFits(member(ui, 'plots'), (plots) => {
+    const json = JSON.stringify({ ...manifest, ui: isJsonObject(ui) ? { ...ui, plots } : ui })
+    return desktopBridge.project.pack(path, json, environmentFile)
+  })
+  if (omitted === 0) return
+  const remainder = 'They stay in the Plots pane until you leave the project.'
+  consoleError(`The project has no room for more plots, so the oldest were left out: ${omitted}. ${remainder}`)
 }
 
 const isBinding = (value: unknown): value is DatabaseBinding => isJsonObject(value) && isText(value.filePath)

@@ -27,7 +27,8 @@ export function protectBundle(): void {
     .addConsoleEntry('info', `R does not hold the saved state of the project ${name}. ${advice}${forEdits}`)
 }
 
-// These three never fail. They give true only when everything was saved, and say in the console what was not.
+// These three never fail. They give true only when all was saved that a project can hold, and say in the console what
+// was not.
 
 export async function saveCurrentProject(): Promise<boolean> {
   // Asked first: R may crash while the question is open.
