@@ -43,7 +43,8 @@ local(envir = new.env(parent = baseenv()), {
   }
 
   listen <- function(app) {
-    for (port in sample(10000:19999, 100L)) {
+    # Browsers refuse to go to 10080.
+    for (port in setdiff(sample(10000:19999, 100L), 10080L)) {
       server <- tryCatch(httpuv::startServer("127.0.0.1", port, app, quiet = TRUE), error = function(e) NULL)
       if (!is.null(server)) return(port)
     }

@@ -169,6 +169,13 @@ test_that("without a free port the server says so and ends", {
   expect_equal(ended$status, 1L)
 })
 
+test_that("the server takes no port that browsers refuse", {
+  profile <- file.path(server$home, "draws-10080.R")
+  writeLines("set.seed(7202)", profile)
+  expect_equal(withr::with_seed(7202, sample(10000:19999, 100L))[[1L]], 10080L)
+  expect_false(local_server(env = c(R_PROFILE_USER = profile))$port == 10080L)
+})
+
 test_that("without a token of its own the server refuses everyone", {
   open <- local_server(token = "")
   expect_equal(open$request("GET", "/health", token = NULL)$status, 403L)
