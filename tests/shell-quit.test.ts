@@ -33,7 +33,7 @@ test('a second start on the same settings says so and ends, and a killed first o
   const sandbox = { home: app.dir, userData: app.userData, temp: scratchFolder() }
   const second = new ShellProcess(sandbox, { width: 800, height: 600 }, {})
   onTestFinished(() => second.kill())
-  await expect.poll(() => second.log).toContain('already running')
+  await expect.poll(() => second.log).toMatch(/already running.* close/)
   await second.exited()
   expect(readdirSync(app.userData)).toEqual(expect.arrayContaining(PER_RUN_FILES))
 

@@ -31,7 +31,10 @@ export async function startChromiumPlatform(installation: Installation): Promise
   const userData = userDataFolder(installation.appId, process.platform, process.env, homedir())
   mkdirSync(userData, { recursive: true, mode: 0o700 })
   // Two would overwrite each other's scratch text and delete each other's per-run files.
-  if (!(await claimFolder(userData))) throw new Error(`It is already running, with the settings in ${userData}.`)
+  if (!(await claimFolder(userData))) {
+    const advice = 'If only a plot window of it is left, close that and start again.'
+    throw new Error(`It is already running, with the settings in ${userData}. ${advice}`)
+  }
   const origin = await serveBuiltPages(installation.builtFolder)
   return new ChromiumPlatform(installation, program, origin, userData)
 }
