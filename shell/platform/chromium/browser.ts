@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { lutimesSync, mkdirSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -13,6 +13,8 @@ import { browserFlags, PREFERENCES } from './flags'
 
 const EXIT_TIMEOUT_MS = 5000
 const KEPT_ERROR_LINES = 8
+/** Short, because the temporary folder may be cleared right after a long sleep. */
+const RENEWAL_INTERVAL_MS = 60_000
 
 export type BrowserSettings = { program: string; startAddress: string; appId: string; extraFlags: string[] }
 
@@ -34,6 +36,21 @@ type Running = {
   profile: string
   exited: Promise<void>
   helpersExited: Promise<void>
+}
+
+/**
+ * By these links a further process finds the first, which every later window needs. Many systems delete what has grown
+ * old in the temporary folder.
+ */
+function renewLinks(profile: string): void {
+  const now = new Date()
+  const links = ['SingletonSocket', 'SingletonLock', 'SingletonCookie'].map((name) => join(profile, name))
+  try {
+    const besideSocket = join(dirname(readlinkSync(join(profile, 'SingletonSocket'))), 'SingletonCookie')
+    for (const link of [...links, besideSocket]) lutimesSync(link, now, now)
+  } catch {
+    // Windows has none.
+  }
 }
 
 /** The browser process: started with the first window, on a profile that lasts for this run. */
@@ -127,6 +144,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
         permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
       }),
     )
+    setInterval(renewLinks, RENEWAL_INTERVAL_MS, profile).unref()
     // Its helper processes share its error output, which therefore ends with the last of them.
     const helpersExited = new Promise<void>((resolve) => errors.once('close', resolve))
     return { child, devTools, profile, exited: this.#watch(child, errors), helpersExited }
