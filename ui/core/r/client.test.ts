@@ -84,12 +84,14 @@ test('an interrupt withdraws the evaluations that wait, but no save and nothing 
 
 test('a new R gets nothing that was meant for the old one, and does not wait for its replies', async () => {
   const old = Promise.allSettled([client.execute('crash()'), client.execute('unlink(x)')])
-  await expect.poll(() => waiting.length).toBe(1)
+  const health = client.health()
+  await expect.poll(() => waiting.length).toBe(2)
   waiting.length = 0
   shell.token = 'another'
   await client.connect()
   const [reply] = await Promise.all([client.execute('1'), answer(200, { success: true })])
   expect(reply.success).toBe(true)
+  expect(await health).toBe(false)
   expect(await old).toMatchObject(Array(2).fill({ reason: { message: 'R ended before it answered.' } }))
 })
 

@@ -7,7 +7,7 @@ import { RTransport } from './transport'
 const SECOND = 1000
 const MINUTE = 60 * SECOND
 /** For evaluations, and for whatever would report a failure although R still finishes it. */
-const HOUR = 60 * MINUTE
+const UNLIMITED = 0
 
 const address = (name: string, envName: string, accessPath?: string) => ({
   name,
@@ -24,8 +24,9 @@ export class RClient extends RTransport {
 
   // Session
 
+  /** A busy R answers when it has finished: after hours, if the page was reloaded meanwhile. */
   health(): Promise<boolean> {
-    return this.get('/health').then(
+    return this.get('/health', UNLIMITED).then(
       () => true,
       () => false,
     )
@@ -81,7 +82,7 @@ export class RClient extends RTransport {
     return this.post<{ result: P.DataPreview }>('/data/preview', options, 30 * SECOND)
   }
   dataLayout(options: P.DataPreviewOptions) {
-    return this.dbCall(this.post<{ layout: P.DelimitedLayout }>('/data/layout', options, HOUR))
+    return this.dbCall(this.post<{ layout: P.DelimitedLayout }>('/data/layout', options, UNLIMITED))
   }
   dataLayers(file_path: string) {
     return this.dbCall(this.post<{ names: string[]; filled: P.FileLayer[] }>('/data/layers', { file_path }, HOUR))
@@ -236,14 +237,14 @@ export class RClient extends RTransport {
     return this.dbCall(this.change('/db/close', { handle }))
   }
   dbProxies() {
-    return this.dbCall(this.get<{ proxies: P.ProxyRecord[] }>('/db/proxies', HOUR))
+    return this.dbCall(this.get<{ proxies: P.ProxyRecord[] }>('/db/proxies', UNLIMITED))
   }
   dbReconnect(databases: P.DatabaseBinding[]) {
     type Reconnected = { handles: Record<string, string>; errors: string[] }
     return this.dbCall(this.post<Reconnected>('/db/reconnect', { databases }, 2 * MINUTE))
   }
   dbListObjects(handle: string) {
-    return this.dbCall(this.post<{ objects: P.DatabaseObject[] }>('/db/list-objects', { handle }, HOUR))
+    return this.dbCall(this.post<{ objects: P.DatabaseObject[] }>('/db/list-objects', { handle }, UNLIMITED))
   }
   dbDeleteObject(handle: string, name: string) {
     return this.dbCall(this.change('/db/delete-object', { handle, name }))
@@ -276,7 +277,7 @@ export class RClient extends RTransport {
     return this.dataset('update-cell', ref, { rowId, column, value })
   }
   datasetAddColumn(ref: P.DatasetRef, newColumn: string, formula: string) {
-    return this.dataset<{ used_pushdown: boolean }>('add-column', ref, { newColumn, formula }, HOUR)
+    return this.dataset<{ used_pushdown: boolean }>('add-column', ref, { newColumn, formula }, UNLIMITED)
   }
   datasetDeleteRows(ref: P.DatasetRef, rowIds: number[]) {
     return this.dataset('delete-rows', ref, { rowIds })
@@ -300,7 +301,7 @@ export class RClient extends RTransport {
     return this.dataset<{ hasZM: boolean; projected: boolean }>('has-zm', ref, {})
   }
   datasetCollect(ref: P.DatasetRef, options: { varName?: string; bbox?: P.Bbox } = {}) {
-    return this.dataset<{ nRows?: number; varName?: string; kind?: 'raster' }>('collect', ref, options, HOUR)
+    return this.dataset<{ nRows?: number; varName?: string; kind?: 'raster' }>('collect', ref, options, UNLIMITED)
   }
   datasetBbox(ref: P.DatasetRef) {
     return this.dataset<{ bbox: P.Bbox | null; crs: string | null }>('bbox', ref, {})
@@ -314,7 +315,7 @@ export class RClient extends RTransport {
     const { processReplaced } = this
     return this.inOrder(() => {
       withdrawn?.throwIfAborted()
-      return this.post<Fields>(url, data, HOUR, processReplaced)
+      return this.post<Fields>(url, data, UNLIMITED, processReplaced)
     })
   }
 

@@ -79,13 +79,15 @@ export class RTransport {
 
   private async request<Fields>(config: AxiosRequestConfig) {
     if (!this.connection) throw new Error('R client not initialized. Call connect() first.')
+    // Nothing else would end one without a time limit.
+    const { signal = config.timeout === 0 ? this.processReplaced : undefined } = config
     try {
-      const response = await this.connection.http.request<ServerResponse<Fields>>(config)
+      const response = await this.connection.http.request<ServerResponse<Fields>>({ ...config, signal })
       await untilBroadcastsArrived(response)
       hideSecretsIn(response.data)
       return response.data
     } catch (failure) {
-      if (config.signal?.aborted) throw new Error(R_ENDED)
+      if (signal?.aborted) throw new Error(R_ENDED)
       if (isAxiosError(failure)) {
         await untilBroadcastsArrived(failure.response)
         hideSecretsIn(failure.response?.data)
