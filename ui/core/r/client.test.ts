@@ -63,10 +63,17 @@ test('overlapping evaluations share one power block, and R is busy until the las
   expect([shell.block.mock.calls.length, shell.unblock.mock.calls.length]).toEqual([1, 1])
 })
 
-test('a save does not overtake evaluations that wait for their turn', async () => {
-  const all = Promise.all([client.execute('slow()'), client.execute('x <- 1'), client.envSave([], 'a.RData')])
-  for (const output of ['first', 'second', 'third']) await answer(200, { success: true, output })
-  expect(await all).toMatchObject([{ output: 'first' }, { output: 'second' }, { output: 'third' }])
+test('a save and a change of a database do not overtake evaluations that wait for their turn', async () => {
+  const dataset = { handle: 'h', name: 't' }
+  const all = Promise.all([
+    client.execute('slow()'),
+    client.execute('x <- 1'),
+    client.envSave([], 'a.RData'),
+    client.datasetUpdateCell(dataset, 1, 'n', 2),
+  ])
+  const outputs = ['first', 'second', 'third', 'fourth']
+  for (const output of outputs) await answer(200, { success: true, output })
+  expect(await all).toMatchObject(outputs.map((output) => ({ output })))
 })
 
 test('an interrupt withdraws the evaluations that wait, but no save and nothing that comes later', async () => {

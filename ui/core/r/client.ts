@@ -274,25 +274,25 @@ export class RClient extends RTransport {
     return this.dataset<P.DatasetChunk>('preview', ref, options)
   }
   datasetUpdateCell(ref: P.DatasetRef, rowId: number, column: string, value: P.DatabaseCell) {
-    return this.dataset('update-cell', ref, { rowId, column, value })
+    return this.editDataset('update-cell', ref, { rowId, column, value })
   }
   datasetAddColumn(ref: P.DatasetRef, newColumn: string, formula: string) {
-    return this.dataset<{ used_pushdown: boolean }>('add-column', ref, { newColumn, formula }, UNLIMITED)
+    return this.editDataset<{ used_pushdown: boolean }>('add-column', ref, { newColumn, formula })
   }
   datasetDeleteRows(ref: P.DatasetRef, rowIds: number[]) {
-    return this.dataset('delete-rows', ref, { rowIds })
+    return this.editDataset('delete-rows', ref, { rowIds })
   }
   datasetRenameColumn(ref: P.DatasetRef, oldName: string, newName: string) {
-    return this.dataset('rename-column', ref, { oldName, newName })
+    return this.editDataset('rename-column', ref, { oldName, newName })
   }
   datasetDeleteColumn(ref: P.DatasetRef, column: string) {
-    return this.dataset('delete-column', ref, { column })
+    return this.editDataset('delete-column', ref, { column })
   }
   datasetSpatialTile(ref: P.DatasetRef, options: { bbox: P.Bbox; zoom: number; limit: number }) {
     return this.dataset<P.DatasetTile>('spatial-tile', ref, options)
   }
   datasetUpdateGeometry(ref: P.DatasetRef, edits: P.GeometryEdit[]) {
-    return this.dataset<{ applied: number }>('update-geometry', ref, { edits })
+    return this.editDataset<{ applied: number }>('update-geometry', ref, { edits })
   }
   datasetRowWkt(ref: P.DatasetRef, rowId: number) {
     return this.dataset<{ wkt: string | null; hasCurve: boolean }>('row-wkt', ref, { rowId })
@@ -317,6 +317,10 @@ export class RClient extends RTransport {
       withdrawn?.throwIfAborted()
       return this.post<Fields>(url, data, UNLIMITED, processReplaced)
     })
+  }
+
+  private editDataset<Fields = object>(operation: string, ref: P.DatasetRef, fields: object) {
+    return this.dbCall(this.change<Fields>(`/dataset/${operation}`, { ...ref, ...fields }))
   }
 
   private dataset<Fields = object>(operation: string, ref: P.DatasetRef, fields: object, timeout?: number) {
