@@ -9,6 +9,9 @@ import { RBridge } from './r-bridge'
 /** Set by the build: the way from this file's built form to the folder that holds `r`. */
 declare const PATH_TO_RESOURCES: string
 
+// The terminal that shows our output may be closed before the window.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+
 try {
   const platform = await startChromiumPlatform({
     appId: APP_ID,

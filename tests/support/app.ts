@@ -17,7 +17,7 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Dialog, type Page } from 'playwright-core'
-import { type Sandbox, ShellProcess } from './shell-process'
+import { type Command, type Sandbox, ShellProcess } from './shell-process'
 import { until } from './until'
 
 const READY_TEXT = 'R session ready.'
@@ -34,6 +34,8 @@ export type LaunchOptions = {
   userDataFiles?: Record<string, unknown>
   /** False: don't wait for "R session ready.". */
   waitForR?: boolean
+  /** Starts the shell in another way. */
+  command?: Command
 }
 
 export type ConsoleLine = { type: string; text: string }
@@ -212,8 +214,8 @@ export class App {
   async relaunch(): Promise<void> {
     if (this.#shell && !this.#shell.hasExited) await this.quit()
     await this.#shell?.kill()
-    const { size = { width: 1440, height: 900 }, env = {}, waitForR = true } = this.#options
-    this.#shell = new ShellProcess(this.#sandbox, size, env)
+    const { size = { width: 1440, height: 900 }, env = {}, waitForR = true, command } = this.#options
+    this.#shell = new ShellProcess(this.#sandbox, size, env, command)
     try {
       if (waitForR) await this.#shell.rStarted()
       await this.#attach(await this.#shell.debuggingAddress())

@@ -11,6 +11,9 @@ const BROWSER_FLAGS = ['--remote-debugging-port=0', '--lang=en-US']
 // Not `--headless`: that mode takes no further windows from a second process.
 const HEADLESS_FLAGS = ['--ozone-platform=headless', '--ozone-override-screen-size=2560,1600']
 
+export type Command = [program: string, ...args: string[]]
+const START_SHELL: Command = [process.execPath, SHELL_MAIN]
+
 let libraries: string | undefined
 
 /** The user's own R library lies in the real home folder, which the application under test doesn't have. */
@@ -40,7 +43,12 @@ export class ShellProcess {
   readonly #child: ChildProcess
   readonly #temp: string
 
-  constructor(sandbox: Sandbox, size: { width: number; height: number }, env: NodeJS.ProcessEnv) {
+  constructor(
+    sandbox: Sandbox,
+    size: { width: number; height: number },
+    env: NodeJS.ProcessEnv,
+    [program, ...args] = START_SHELL,
+  ) {
     const flags = [
       ...BROWSER_FLAGS,
       ...(process.env.TERVIK_TEST_VISIBLE ? [] : HEADLESS_FLAGS),
@@ -50,7 +58,7 @@ export class ShellProcess {
     // A run that was killed has left the address of its own browser.
     for (const file of this.#addressFiles()) rmSync(file)
     // The shell quits when its channel to us closes, so it doesn't outlive a test run that is killed.
-    this.#child = spawn(process.execPath, [SHELL_MAIN], {
+    this.#child = spawn(program, args, {
       env: { ...sandboxEnv(sandbox), TERVIK_TEST_BROWSER_FLAGS: flags.join(' '), ...env },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       detached: true,

@@ -132,13 +132,22 @@ class ChromiumPlatform extends EventEmitter<PlatformEvents> implements DesktopPl
 
   #watchProcess(): void {
     const stopWatchingPower = watchPower((event) => this.emit(event))
-    for (const cause of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(cause, () => void this.#terminate())
+    for (const cause of ['SIGTERM', 'SIGHUP', 'disconnect']) process.on(cause, () => void this.#terminate())
+    process.on('SIGINT', () => this.#interrupt())
     // This runs after an uncaught error too. The browser then ends by itself, as its pipe closes.
     process.on('exit', () => {
       stopWatchingPower()
       this.emit('before-quit')
       this.#browser.deleteProfile()
     })
+  }
+
+  /** Ctrl+C closes the main window as its cross does, with the same questions. */
+  #interrupt(): void {
+    const main = [...this.#windows].find((window) => window.confirmsClose)
+    if (!main) return void this.#terminate()
+    main.bringToFront()
+    main.requestClose()
   }
 
   async #terminate(): Promise<void> {

@@ -50,6 +50,10 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements Platfo
     })
   }
 
+  get confirmsClose(): boolean {
+    return this.setup.settings.confirmClose
+  }
+
   load(address: string): void {
     this.#whenAttached(({ page }) => {
       this.#wasLoadAsked = true
@@ -68,6 +72,10 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements Platfo
 
   bringToFront(): void {
     this.#whenAttached(({ page }) => page.send('Page.bringToFront'))
+  }
+
+  requestClose(): void {
+    this.#whenAttached(({ page }) => page.send('Page.close'))
   }
 
   destroy(): void {
