@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { PER_RUN_FILES } from '../shell/application'
 import { App } from './support/app'
@@ -145,11 +145,59 @@ test('a recording appends code and output to a saved file', async () => {
 test.runIf(process.platform === 'linux')('after a sleep the socket is replaced, and carries output', async () => {
   const sockets = () => app.log.split('[WS] Client connected').length
   const before = sockets()
-  writeFileSync(`${app.dir}/bus`, '/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (false,)\n')
+  wake()
   await expect.poll(sockets).toBe(before + 1)
   await app.run('cat("awake\\n")')
   await expect.poll(() => consoleText(app)).toMatch(/\nawake$/)
 })
+
+const WAKE = '/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (false,)\n'
+/** Computes until the test lets it go on: during `Sys.sleep`, R would accept a new socket. */
+const LONG_RUN = `
+  await <- function(file) { while (!file.exists(file)) {}; unlink(file) }
+  htmltools::browsable(htmltools::HTML("<p>view"))
+  plot(1)
+  { plot(2); cat("first\\nhalf a "); message("aside"); cat("50%"); flush.console(); await("go") }
+  { cat("\\r100%\\n"); for (i in 1:60) cat(i, fill = TRUE); plot(3); cat("then\\n"); await("go") }
+  stop("the\\nend")`
+
+const wake = () => writeFileSync(`${app.dir}/bus`, WAKE)
+
+test.runIf(process.platform === 'linux')(
+  'nothing is lost or doubled when the computer sleeps or the page ends while R computes',
+  async () => {
+    const shown = (text: string) => expect.poll(() => consoleText(app), { timeout: 60_000 }).toContain(text)
+    const plots = () => userFile(app, 'plots.json')?.plots ?? []
+    const goOn = async () => {
+      writeFileSync(`${app.dir}/go`, '')
+      await expect.poll(() => existsSync(`${app.dir}/go`)).toBe(false)
+    }
+
+    async function outcome(disturb: () => unknown, isStillHeard = false) {
+      const plotsBefore = plots().length
+      await app.page.getByRole('button', { name: 'Clear console' }).click()
+      await app.page.getByLabel('R console input').fill(LONG_RUN)
+      await app.page.keyboard.press('Enter')
+      await shown('50%')
+      await disturb()
+      await app.page.locator('[aria-label="R Console"][aria-busy="true"]').waitFor()
+      await goOn()
+      if (isStillHeard) await shown('then')
+      await goOn()
+      await shown('the\nend')
+      await expect.poll(() => plots().length).toBeGreaterThan(plotsBefore + 2)
+      const entries = (await app.consoleEntries()).filter(({ type }) => type !== 'info')
+      return { entries, plots: plots().slice(plotsBefore) }
+    }
+
+    const undisturbed = await outcome(() => {}, true)
+    expect(undisturbed.plots).toHaveLength(3)
+    expect(await outcome(wake, true)).toEqual(undisturbed)
+    expect(await outcome(() => app.page.reload())).toEqual(undisturbed)
+    expect(await outcome(() => app.crashPage())).toEqual(undisturbed)
+    expect(await app.page.getByRole('tab', { name: /^Active Views/ }).textContent()).toBe('Active Views (4)')
+  },
+)
 
 test('unsaved text of scripts and functions outlives a quit, and the files of the run do not', async () => {
   const path = await openScript(app, 'edited.R', 'saved')

@@ -4,7 +4,7 @@
 handle_session_init <- function() {
   .success_response(
     systemNames = as.list(.tervik_env$system_names), functionsScript = .tervik_env$functions_script,
-    repository = CRAN_REPOSITORY
+    repository = CRAN_REPOSITORY, widgets = as.list(names(.tervik_env$widgets))
   )
 }
 
@@ -30,6 +30,8 @@ handle_execute <- function(body) {
     .failure_of(broadcast_env_if_changed())
     .failure_of(broadcast_packages_if_changed())
     if (is.null(failure)) return(.success_response(output = output))
+    # A reloaded page gets no reply, but messages.
+    if (!is.null(body[["page"]])) broadcast_system(list(type = "failure", text = failure, data = body["page"]))
     json_response(list(success = FALSE, error = failure, output = output))
   })
 }

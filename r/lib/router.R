@@ -148,9 +148,13 @@ ws_handler <- function(ws) {
   id <- sprintf("%d", .tervik_env$ws_seq)
   .tervik_env$ws_clients[[id]] <- ws
   .log_line("[WS] Client connected: ", id)
+  after <- .query_parameter(ws$request$QUERY_STRING, "after")
+  if (!is.null(after)) .tervik_env$backlog$send(ws, as.integer(after))
 
   ws$onMessage(function(binary, message) {
-    if (!binary && identical(message, "ping")) ws$send('{"type":"pong"}')
+    if (binary) return(invisible())
+    if (identical(message, "ping")) ws$send('{"type":"pong"}')
+    if (startsWith(message, "stored ")) .tervik_env$backlog$forget(as.integer(substring(message, 8L)))
   })
   ws$onClose(function() {
     .tervik_env$ws_clients[[id]] <- NULL

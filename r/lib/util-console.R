@@ -11,9 +11,9 @@
 # such function is named in .UNDER_TAP and compiled ahead. test-console.R compares with plain Rscript.
 
 .UNDER_TAP <- c(
-  ".valid_utf8", ".bytes_as_text", ".join_texts", ".json_quote", ".broadcast_json", "broadcast_console",
-  ".new_outbox", ".is_still_open", ".new_tap", ".new_taps", ".new_stdout_diversion", ".new_stderr_diversion",
-  ".new_console"
+  ".valid_utf8", ".bytes_as_text", ".join_texts", ".json_quote", ".new_backlog", ".broadcast_json",
+  "broadcast_console", ".new_outbox", ".is_still_open", ".new_tap", ".new_taps", ".new_stdout_diversion",
+  ".new_stderr_diversion", ".new_console"
 )
 
 # R's own, from before util-base-hooks: the hooked ones hide our sinks, and aren't compiled.
@@ -61,11 +61,54 @@
   sprintf('"%s"', text)
 }
 
+# A busy R accepts no new socket, and meanwhile the window may be reloaded or the computer sleep. So each
+# message is kept until the window has stored what it brought, and the next socket gets the others. From
+# 50 MB on the oldest go: R hears of nothing while it computes, and some clients never store anything.
+.new_backlog <- function(limit = 5e7) {
+  frames <- new.env()
+  first <- 1L
+  last <- 0L
+  size <- 0
+  last_lost <- 0L
+
+  drop_first <- function() {
+    name <- sprintf("%d", first)
+    size <<- size - nchar(frames[[name]], "bytes")
+    rm(list = name, envir = frames)
+    first <<- first + 1L
+  }
+
+  list(
+    add = function(seq, frame) {
+      assign(sprintf("%d", seq), frame, envir = frames)
+      last <<- seq
+      size <<- size + nchar(frame, "bytes")
+      while (size > limit) {
+        last_lost <<- first
+        drop_first()
+      }
+    },
+    forget = function(seq) while (first <= min(seq, last)) drop_first(),
+    send = function(client, after) {
+      if (after < last_lost) {
+        text <- "[Tervik] R sent more than could be kept for the window, so the first part is missing here.\n"
+        client$send(sprintf('{"type":"stderr","text":%s,"seq":%d}', .json_quote(text), last_lost))
+      }
+      seq <- max(after + 1L, first)
+      while (seq <= last) {
+        client$send(frames[[sprintf("%d", seq)]])
+        seq <- seq + 1L
+      }
+    }
+  )
+}
+
 # Messages are numbered because a reply can overtake them: it names the last one (see `route`), and
 # the window waits for that.
 .broadcast_json <- function(object) {
   .tervik_env$message_seq <- .tervik_env$message_seq + 1L
   frame <- sprintf('%s,"seq":%d}', substr(object, 1L, nchar(object) - 1L), .tervik_env$message_seq)
+  .tervik_env$backlog$add(.tervik_env$message_seq, frame)
   for (client in .tervik_env$ws_clients) tryCatch(client$send(frame), error = function(e) NULL)
   invisible()
 }
@@ -341,6 +384,7 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
 .install_console <- function() {
   server <- environment(.install_console)
   for (name in .UNDER_TAP) server[[name]] <- compiler::cmpfun(server[[name]])
+  .tervik_env$backlog <- .new_backlog()
   .tervik_env$console <- .new_console()
 }
 

@@ -72,7 +72,9 @@ local_server <- function(env = character(), token = new_token(), frame = parent.
   }
 
   add_http_client(server)
-  server$socket <- function(token = server$token, frame = parent.frame()) local_socket(server$port, token, frame)
+  server$socket <- function(token = server$token, query = "", frame = parent.frame()) {
+    local_socket(server$port, token, query, frame)
+  }
 
   server$start()
   withr::defer(server$kill(), frame)

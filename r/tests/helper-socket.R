@@ -3,8 +3,10 @@
 #   socket$drain()            every message broadcast so far and not yet taken
 #   socket$until("plot")      the messages up to and including the next of that type
 #   socket$receive()          the next message; NULL when the server closed the connection
+#   socket$send("text")
 
-local_socket <- function(port, token, frame = parent.frame()) {
+# `query` goes behind the token.
+local_socket <- function(port, token, query = "", frame = parent.frame()) {
   con <- socketConnection("127.0.0.1", port, open = "r+b", blocking = TRUE, timeout = 120)
   withr::defer(close(con), frame)
 
@@ -16,7 +18,7 @@ local_socket <- function(port, token, frame = parent.frame()) {
   read_number <- function(n) sum(as.integer(read_bytes(n)) * 256^((n - 1L):0L))
 
   writeBin(con = con, charToRaw(paste0(
-    "GET /console?token=", token, " HTTP/1.1\r\nHost: 127.0.0.1:", port, "\r\n",
+    "GET /console?token=", token, query, " HTTP/1.1\r\nHost: 127.0.0.1:", port, "\r\n",
     "Upgrade: websocket\r\nConnection: Upgrade\r\n",
     "Sec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==\r\nSec-WebSocket-Version: 13\r\n\r\n"
   )))
@@ -40,13 +42,15 @@ local_socket <- function(port, token, frame = parent.frame()) {
     }
   }
 
+  send <- function(text) writeBin(c(as.raw(c(0x81, 0x80 + nchar(text), 0, 0, 0, 0)), charToRaw(text)), con)
+
   # The answer to a ping comes after everything that was sent before it.
   drain <- function() {
-    writeBin(c(as.raw(c(0x81, 0x84, 0, 0, 0, 0)), charToRaw("ping")), con)
+    send("ping")
     utils::head(until("pong"), -1L)
   }
 
-  list(receive = receive, until = until, drain = drain)
+  list(receive = receive, until = until, drain = drain, send = send)
 }
 
 of_type <- function(messages, type) Filter(function(message) message$type == type, messages)

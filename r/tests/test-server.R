@@ -84,6 +84,29 @@ test_that("a WebSocket needs the token; broadcasts reach everyone, a pong only i
   expect_equal(field(socket$drain(), "type"), "stdout")
 })
 
+test_that("a socket gets the messages that it asks for, until they are stored", {
+  socket$drain()
+  server$run("cat('seen\\n'); message('missed')")
+  messages <- socket$drain()
+  missed <- function(seq) server$socket(query = paste0("&after=", seq))$drain()
+  expect_equal(missed(messages[[1L]]$seq), messages[-1L])
+  expect_equal(server$socket()$drain(), list())
+
+  socket$send(paste("stored", messages[[2L]]$seq))
+  socket$drain()
+  expect_equal(missed(0L), messages[-(1:2)])
+})
+
+test_that("where nobody stores them, the oldest messages go, and the window is told", {
+  sent <- server$value(c(
+    "backlog <- .new_backlog(limit = 20)", "sent <- character()",
+    "client <- list(send = function(x) sent <<- c(sent, x))",
+    "for (seq in 1:4) backlog$add(seq, strrep(seq, 8L))", "backlog$send(client, 2L)", "backlog$send(client, 1L)", "sent"
+  ))
+  expect_equal(sent[-3L], c("33333333", "44444444", "33333333", "44444444"))
+  expect_match(sent[[3L]], "first part is missing.*\"seq\":2")
+})
+
 test_that("the token is neither in the process's environment nor in a saved image", {
   expect_equal(server$value("Sys.getenv('TERVIK_TOKEN')"), "")
   server$run("save.image('image.RData', compress = FALSE)")

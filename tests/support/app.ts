@@ -198,6 +198,17 @@ export class App {
     await this.#reconnecting(() => this.page.reload())
   }
 
+  /** Ends the main window's page as a lack of memory would, and waits until the shell loads it again; R goes on. */
+  async crashPage(): Promise<void> {
+    const crashes = () => this.log.split('Renderer process gone').length
+    const before = crashes()
+    for (const { pid, command } of this.shell.processes())
+      if (command.includes('--type=renderer')) process.kill(pid, 'SIGKILL')
+    await until('the crash', () => crashes() > before)
+    // The connection that saw the crash takes the page for lost.
+    await this.#attach(await this.shell.debuggingAddress())
+  }
+
   /** Presses the main window's close button, no more: the window may ask about unsaved work. */
   async requestClose(): Promise<void> {
     await this.page.close({ runBeforeUnload: true })

@@ -1,6 +1,7 @@
 import { debouncer } from '@/core/debouncer'
 import { endAll } from '@/core/end-all'
-import { createJsonFileStore } from '@/core/json-file'
+import { createJsonFileStore, isJsonObject } from '@/core/json-file'
+import { currentPosition, wasStored } from '@/core/r/message-order'
 import { elements, isText, member } from '@/core/records'
 import { usePlottingStore } from './store'
 
@@ -28,9 +29,11 @@ export function applyPlotHistory(stored: unknown): void {
 export async function writeWhatFits(history: unknown, write: (history: unknown) => Promise<void>): Promise<number> {
   const plots = elements(member(history, 'plots'))
   const currentIndex = Number(member(history, 'currentIndex'))
+  const others = isJsonObject(history) ? history : {}
   for (let omitted = 0; ; ) {
     try {
-      await write(omitted === 0 ? history : { plots: plots.slice(omitted), currentIndex: currentIndex - omitted })
+      const fitting = { ...others, plots: plots.slice(omitted), currentIndex: currentIndex - omitted }
+      await write(omitted === 0 ? history : fitting)
       return omitted
     } catch (failure) {
       if (!(failure instanceof RangeError) || omitted === plots.length) throw failure
@@ -40,14 +43,33 @@ export async function writeWhatFits(history: unknown, write: (history: unknown) 
   }
 }
 
-const savePlots = () =>
-  writeWhatFits(buildPlotHistory(), file.writeOrThrow).catch((failure) =>
-    console.warn('[Plots] Failed to save:', failure),
-  )
+let storedPosition: unknown
+/** What was written last, or read. */
+let written = { plots: usePlottingStore.getState().plots, end: Promise.resolve() }
+
+async function store(history: PlotHistory): Promise<void> {
+  try {
+    await writeWhatFits({ ...history, position: currentPosition() }, file.writeOrThrow)
+  } catch (failure) {
+    console.warn('[Plots] Failed to save:', failure)
+  }
+}
+
+/** Resolves when the file holds the plots. */
+export function savePlots(): Promise<void> {
+  const history = buildPlotHistory()
+  if (history.plots !== written.plots) written = { plots: history.plots, end: store(history) }
+  return written.end
+}
+
+/** R sends a reloaded page what came after the console was stored, and the plots may have been stored later. */
+export const isPlotStored = () => wasStored(storedPosition)
 
 export async function loadPlots(): Promise<void> {
   const stored = await file.read()
+  storedPosition = stored.position
   if (elements(stored.plots).length > 0) applyPlotHistory(stored)
+  written = { ...written, plots: usePlottingStore.getState().plots }
 }
 
 export function setupPlotsAutosave(): () => void {

@@ -42,3 +42,10 @@ export const useWidgetsStore = create<WidgetsState>((set) => ({
   goBack: () => set((s) => turnTo(s.currentIndex - 1, s.widgets.length)),
   goForward: () => set((s) => turnTo(s.currentIndex + 1, s.widgets.length)),
 }))
+
+/** A reloaded page hears of some twice: in R's list of all, and by the messages that it has missed. */
+export function showWidget(id: string): void {
+  const { widgets, addWidget } = useWidgetsStore.getState()
+  if (!widgets.some((widget) => widget.id === id)) addWidget(id)
+  usePlottingStore.getState().ensureOpen()
+}

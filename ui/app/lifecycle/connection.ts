@@ -8,6 +8,7 @@ import { usePackagesStore } from '@/core/stores/packages'
 import { useSessionStore } from '@/core/stores/session'
 import { forgetAfterRestart } from '@/editing/leave-guard'
 import { reopenDatabases } from '@/panels/databases/reopen'
+import { showWidget } from '@/plots/store'
 import { rehydrateRasterLayers } from '@/styling/raster-layers'
 import { enableDirtyTracking } from '../projects/dirty-tracking'
 import { noteRProcess } from '../projects/resume'
@@ -32,14 +33,14 @@ function fail(message: string): false {
 }
 
 /** Connects to whichever R the shell runs now, and tells whether it is ready. */
-async function openSession(ifUnhealthy: string, ifFailed: string): Promise<boolean> {
+async function openSession(ifUnhealthy: string, ifFailed: string, untilHealthy = becomesHealthy): Promise<boolean> {
   const { setRStatus, setRPort, addConsoleEntry } = useSessionStore.getState()
   const { addRdataLoadedNames, setSystemNames } = useEnvironmentStore.getState()
   setRStatus('connecting')
   try {
     await rClient.connect()
     setRPort(rClient.port)
-    if (!(await becomesHealthy())) return fail(ifUnhealthy)
+    if (!(await untilHealthy())) return fail(ifUnhealthy)
     setRStatus('ready')
     const reply = await rClient.initSession()
     if (reply.success) {
@@ -47,6 +48,7 @@ async function openSession(ifUnhealthy: string, ifFailed: string): Promise<boole
       setSystemNames(reply.systemNames)
       useSessionStore.setState({ functionsScript: reply.functionsScript })
       usePackagesStore.setState({ repository: reply.repository })
+      reply.widgets.forEach(showWidget)
     }
   } catch (failure) {
     return fail(`${ifFailed} ${errorText(failure)}`)
@@ -57,7 +59,9 @@ async function openSession(ifUnhealthy: string, ifFailed: string): Promise<boole
 }
 
 export async function connectToR(): Promise<void> {
-  if (!(await openSession('R server health check failed after 30s', 'Initialization failed:'))) return
+  // The page before this one may have left R computing.
+  const untilIdle = () => rClient.whileComputing(becomesHealthy)
+  if (!(await openSession('R server health check failed after 30s', 'Initialization failed:', untilIdle))) return
   void pruneStaleObjectTabs()
   void rehydrateRasterLayers()
   refreshSocket()

@@ -1,9 +1,12 @@
+import { PAGE } from '@/core/r/client'
 import type { EnvironmentEntry, PackageLibrary } from '@/core/r/protocol'
+import { consoleError } from '@/core/r/run'
 import { isText, member } from '@/core/records'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { usePackagesStore } from '@/core/stores/packages'
 import { useSessionStore } from '@/core/stores/session'
-import { usePlottingStore, useWidgetsStore } from '@/plots/store'
+import { isPlotStored } from '@/plots/history'
+import { showWidget, usePlottingStore } from '@/plots/store'
 import { renewInvalidatedRaster } from '@/styling/raster-layers'
 
 const isEnvironment = (data: unknown): data is EnvironmentEntry => isText(member(data, 'name'))
@@ -18,6 +21,7 @@ export function dispatchMessage(type: string, text: string, data: unknown): void
   if (type === 'install_complete') {
     void usePackagesStore.getState().refreshPackages()
   } else if (type === 'plot' && isText(data)) {
+    if (isPlotStored()) return
     usePlottingStore.getState().addPlot(data)
     void desktopBridge.plot.updatePopout(data)
   } else if (type === 'env' && isEnvironment(data)) {
@@ -25,10 +29,12 @@ export function dispatchMessage(type: string, text: string, data: unknown): void
   } else if (type === 'packages' && hasLibraries(data)) {
     usePackagesStore.getState().setLibraries(data.libraries)
   } else if (type === 'widget' && isText(widgetId)) {
-    useWidgetsStore.getState().addWidget(widgetId)
-    usePlottingStore.getState().ensureOpen()
+    showWidget(widgetId)
   } else if (type === 'raster_layer_invalidated' && isText(layerId)) {
     void renewInvalidatedRaster(layerId)
+  } else if (type === 'failure') {
+    // Whoever has sent the code from this page gets the reply.
+    if (member(data, 'page') !== PAGE) consoleError(text)
   } else if (text !== '') {
     const continuesLine = member(data, 'continuesLine') === true
     useSessionStore.getState().appendOutput(type === 'stderr' ? 'error' : 'output', text, continuesLine)

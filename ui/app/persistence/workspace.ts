@@ -4,12 +4,15 @@ import { debouncer } from '@/core/debouncer'
 import { endAll } from '@/core/end-all'
 import { createJsonFileStore, isJsonObject } from '@/core/json-file'
 import { isAccessPath, qualifiedPath, rEnvironment } from '@/core/r/code'
+import { currentPosition, goOnFrom } from '@/core/r/message-order'
+import { wsClient } from '@/core/r/socket'
 import { elements, isText, member } from '@/core/records'
 import { type EditorTab, isCodeTab, useEditorStore } from '@/core/stores/editor'
-import { useSessionStore } from '@/core/stores/session'
+import { flushConsole, useSessionStore } from '@/core/stores/session'
 import { type SpatialState, useSpatialStore } from '@/map/model/spatial-store'
 import { withoutEdits } from '@/map/model/staged-edits'
 import type { SpatialLayer } from '@/map/model/types'
+import { savePlots } from '@/plots/history'
 import { applyConsoleSnapshot, buildConsoleSnapshot, type ConsoleSnapshot } from './console-snapshot'
 import { storedTabs } from './stored-tabs'
 
@@ -90,8 +93,28 @@ function workspaceFile(name: string, quietMs: number, content: () => unknown) {
 
 const layersFile = workspaceFile('spatial-layers.json', 1500, () => ({ layers: currentLayers() }))
 const spatialUiFile = workspaceFile('spatial-ui.json', 1000, currentSpatialUi)
-const consoleFile = workspaceFile('console.json', 2000, buildConsoleSnapshot)
 const objectTabsFile = workspaceFile('object-tabs.json', 1000, () => ({ tabs: currentObjectTabs() }))
+
+const consoleStore = createJsonFileStore('console.json', 'Workspace')
+
+/** Until then the file is the only copy of what it holds. */
+let wasConsoleRead = false
+
+/** With the last message that it shows: see message-order.ts. */
+async function saveConsole(): Promise<void> {
+  if (!wasConsoleRead) return
+  flushConsole()
+  const content = { ...buildConsoleSnapshot(), position: currentPosition() }
+  try {
+    await savePlots()
+    await consoleStore.writeOrThrow(content)
+    wsClient.confirm(content.position)
+  } catch (failure) {
+    console.warn('[Workspace] Failed to save:', failure)
+  }
+}
+
+const consoleFile = { read: consoleStore.read, ...debouncer(saveConsole, 2000) }
 
 export async function loadWorkspace(): Promise<void> {
   const [{ layers }, spatialUi, console, { tabs }] = await Promise.all([
@@ -100,6 +123,8 @@ export async function loadWorkspace(): Promise<void> {
     consoleFile.read(),
     objectTabsFile.read(),
   ])
+  wasConsoleRead = true
+  goOnFrom(console.position)
   applyWorkspaceData({ layers, spatialUi, console, objectTabs: tabs })
 }
 
@@ -110,9 +135,9 @@ export function setupWorkspaceAutosave(): () => void {
       if (SPATIAL_UI_FIELDS.some((field) => now[field] !== before[field])) spatialUiFile.trigger()
     }),
     useSessionStore.subscribe((now, before) => {
-      if (now.consoleHistory !== before.consoleHistory || now.consoleInputHistory !== before.consoleInputHistory) {
-        consoleFile.trigger()
-      }
+      // R can't repeat what was typed, as it can its own lines.
+      if (now.consoleInputHistory !== before.consoleInputHistory) void saveConsole()
+      else if (now.consoleHistory !== before.consoleHistory) consoleFile.trigger()
     }),
     useEditorStore.subscribe((now, before) => now.tabs !== before.tabs && objectTabsFile.trigger()),
     ...[layersFile, spatialUiFile, consoleFile, objectTabsFile].map(({ cancel }) => cancel),

@@ -6,6 +6,7 @@
 import { debouncer } from '@/core/debouncer'
 import { endAll } from '@/core/end-all'
 import { createJsonFileStore } from '@/core/json-file'
+import { processOf } from '@/core/r/transport'
 import { elements, isText, member } from '@/core/records'
 import { type OpenDatabase, useDatabaseStore } from '@/core/stores/databases'
 import { useEditorStore } from '@/core/stores/editor'
@@ -19,19 +20,11 @@ const file = createJsonFileStore('open-project.json', 'Project')
 /** Until the file was read, it is the only copy of what it holds. */
 let wasRead = false
 
-/** Tells one R process from every other. A digest, because its token belongs in no file. */
-async function rIdentity(): Promise<string | null> {
-  const token = await desktopBridge.r.getToken()
-  if (token === null) return null
-  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(token))
-  return btoa(String.fromCharCode(...new Uint8Array(digest)))
-}
-
 /** Of the R that holds the project's objects. Known in advance: a page that unloads gets no more answers. */
 let identity: string | null = null
 
 export async function noteRProcess(): Promise<void> {
-  identity = await rIdentity()
+  identity = await processOf(await desktopBridge.r.getToken())
   pendingSave.trigger()
 }
 

@@ -9,6 +9,9 @@ const MINUTE = 60 * SECOND
 /** For evaluations, and for whatever would report a failure although R still finishes it. */
 const UNLIMITED = 0
 
+/** R tells of a failed evaluation by a message too, for a page that took this one's place and gets no reply. */
+export const PAGE = crypto.randomUUID()
+
 const address = (name: string, envName: string, accessPath?: string) => ({
   name,
   envName,
@@ -32,7 +35,8 @@ export class RClient extends RTransport {
     )
   }
   initSession() {
-    return this.post<{ systemNames: string[]; functionsScript: string; repository: string }>('/session/init')
+    type SessionInfo = { systemNames: string[]; functionsScript: string; repository: string; widgets: string[] }
+    return this.post<SessionInfo>('/session/init', undefined, UNLIMITED)
   }
   sessionReset() {
     return this.change('/session/reset', {})
@@ -40,13 +44,22 @@ export class RClient extends RTransport {
   /** `signal` and an interrupt withdraw code that still waits for its turn; what R has begun is `interrupt`'s alone. */
   async execute(code: string, signal = this.interrupted) {
     const withdrawn = AbortSignal.any([signal, this.interrupted])
+    try {
+      return await this.whileComputing(() =>
+        this.change<{ output: string }>('/r/execute', { code, page: PAGE }, withdrawn),
+      )
+    } finally {
+      for (const listener of this.evaluationListeners) listener(code)
+    }
+  }
+  /** The window shows R as busy until the answer has come. */
+  async whileComputing<T>(ask: () => Promise<T>): Promise<T> {
     const { setExecuting } = useSessionStore.getState()
     if (++this.unanswered === 1) setExecuting(true)
     try {
-      return await withPowerBlock(() => this.change<{ output: string }>('/r/execute', { code }, withdrawn))
+      return await withPowerBlock(ask)
     } finally {
       setExecuting(--this.unanswered > 0)
-      for (const listener of this.evaluationListeners) listener(code)
     }
   }
   /** Tells of every evaluation that ended, however it ended, before its caller goes on. */
@@ -85,7 +98,7 @@ export class RClient extends RTransport {
     return this.dbCall(this.post<{ layout: P.DelimitedLayout }>('/data/layout', options, UNLIMITED))
   }
   dataLayers(file_path: string) {
-    return this.dbCall(this.post<{ names: string[]; filled: P.FileLayer[] }>('/data/layers', { file_path }, HOUR))
+    return this.dbCall(this.post<{ names: string[]; filled: P.FileLayer[] }>('/data/layers', { file_path }, UNLIMITED))
   }
   kaggleFiles(ref: string, username: string, apiKey: string) {
     return this.post<P.KaggleFiles>('/kaggle/files', { ref, username, apiKey }, 5 * MINUTE)

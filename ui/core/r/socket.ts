@@ -1,5 +1,5 @@
 import { rClient } from './client'
-import { noteMessage, startListening, stopListening } from './message-order'
+import { currentPosition, follow, noteMessage, type Position, startListening, stopListening } from './message-order'
 
 const PING_INTERVAL_MS = 30_000
 const RECONNECT_DELAY_MS = 2000
@@ -22,6 +22,8 @@ function parseFrame(frame: string): SocketMessage {
 /** Keeps the socket to the R session server open and fans its messages out. */
 export class WSClient {
   private socket: WebSocket | null = null
+  /** Takes the place of `socket` when R accepts it, which a busy R doesn't. */
+  private successor: WebSocket | null = null
   private port: number | null = null
   private reconnectTimer: ReturnType<typeof setTimeout> | undefined
   private pingTimer: ReturnType<typeof setInterval> | undefined
@@ -32,14 +34,15 @@ export class WSClient {
     return this.socket?.readyState === WebSocket.OPEN
   }
 
+  /** Opens a new socket. One to the same R goes on until then. */
   connect(port: number | null): void {
-    this.drop()
+    if (!follow(rClient.process) || port !== this.port) this.drop()
     this.port = port
     this.open()
   }
 
   disconnect(): void {
-    this.drop()
+    this.connect(null)
     this.messageHandlers.clear()
     this.statusHandlers.clear()
   }
@@ -54,43 +57,53 @@ export class WSClient {
     return () => void this.statusHandlers.delete(handler)
   }
 
+  /** What R has sent up to this position is stored, and no page will ask for it again. */
+  confirm({ process, seq }: Position): void {
+    if (process === rClient.process) this.send(`stored ${seq}`)
+  }
+
   private open(): void {
+    clearTimeout(this.reconnectTimer)
+    end(this.successor)
+    this.successor = null
     if (!this.port) return
-    const query = rClient.sessionToken ? `?token=${rClient.sessionToken}` : ''
+    const token = rClient.sessionToken ? `token=${rClient.sessionToken}&` : ''
     try {
-      this.socket = new WebSocket(`ws://127.0.0.1:${this.port}/console${query}`)
+      const socket = new WebSocket(`ws://127.0.0.1:${this.port}/console?${token}after=${currentPosition().seq}`)
+      socket.onopen = () => this.opened(socket)
+      socket.onmessage = (event) => this.deliver(parseFrame(String(event.data)))
+      socket.onerror = (event) => console.error('[WSClient] WebSocket error:', event.type)
+      socket.onclose = () => this.closed(socket)
+      this.successor = socket
     } catch (error) {
       // Only the error's name: its message and the socket's events hold the address with the token.
       console.error('[WSClient] Failed to create WebSocket:', error instanceof Error ? error.name : 'unknown')
       this.reconnectLater()
-      return
     }
-    this.socket.onopen = () => this.opened()
-    this.socket.onmessage = (event) => this.deliver(parseFrame(String(event.data)))
-    this.socket.onerror = (event) => console.error('[WSClient] WebSocket error:', event.type)
-    this.socket.onclose = () => this.closed()
   }
 
-  private opened(): void {
+  private opened(socket: WebSocket): void {
     console.log('[WSClient] Connected to R console')
+    clearInterval(this.pingTimer)
+    end(this.socket)
+    this.socket = socket
+    this.successor = null
     startListening(() => this.send('ack'))
     this.pingTimer = setInterval(() => this.send('ping'), PING_INTERVAL_MS)
     for (const handler of this.statusHandlers) handler(true)
   }
 
-  private closed(): void {
+  private closed(socket: WebSocket): void {
     console.log('[WSClient] Disconnected')
-    this.drop()
-    this.reconnectLater()
-    for (const handler of this.statusHandlers) handler(false)
+    if (socket === this.successor) this.successor = null
+    else this.drop()
+    if (!this.successor) this.reconnectLater()
+    for (const handler of this.statusHandlers) handler(this.isConnected)
   }
 
   private deliver({ type, text = '', data, seq }: SocketMessage): void {
-    try {
-      for (const handler of this.messageHandlers) handler(type, text, data)
-    } finally {
-      if (seq) noteMessage(seq)
-    }
+    if (seq && !noteMessage(seq)) return
+    for (const handler of this.messageHandlers) handler(type, text, data)
   }
 
   private send(text: string): void {
@@ -98,19 +111,23 @@ export class WSClient {
   }
 
   private reconnectLater(): void {
+    clearTimeout(this.reconnectTimer)
     this.reconnectTimer = setTimeout(() => this.open(), RECONNECT_DELAY_MS)
   }
 
-  /** Ends the socket silently: its close neither notifies nor reconnects. */
   private drop(): void {
-    clearTimeout(this.reconnectTimer)
     clearInterval(this.pingTimer)
     stopListening()
-    if (!this.socket) return
-    Object.assign(this.socket, { onopen: null, onmessage: null, onerror: null, onclose: null })
-    this.socket.close()
+    end(this.socket)
     this.socket = null
   }
+}
+
+/** Silently: the close neither notifies nor reconnects. */
+function end(socket: WebSocket | null): void {
+  if (!socket) return
+  Object.assign(socket, { onopen: null, onmessage: null, onerror: null, onclose: null })
+  socket.close()
 }
 
 export const wsClient = new WSClient()

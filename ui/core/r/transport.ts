@@ -20,9 +20,18 @@ function hideSecretsIn(reply: unknown): void {
   }
 }
 
+/** Tells one R process from every other. A digest, because its token belongs in no file. */
+export async function processOf(token: string | null): Promise<string | null> {
+  if (token === null) return null
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(token))
+  return btoa(String.fromCharCode(...new Uint8Array(digest)))
+}
+
+type Connection = { port: number; token: string | null; process: string | null; http: AxiosInstance }
+
 /** The connection to the R session server: its address, its token and requests in JSON. */
 export class RTransport {
-  private connection: { port: number; token: string | null; http: AxiosInstance } | null = null
+  private connection: Connection | null = null
   private replacement = new AbortController()
 
   /** A dead R's requests may stay open: its forked workers hold the sockets too. */
@@ -36,6 +45,10 @@ export class RTransport {
 
   get sessionToken(): string | null {
     return this.connection?.token ?? null
+  }
+
+  get process(): string | null {
+    return this.connection?.process ?? null
   }
 
   get isConnected(): boolean {
@@ -53,6 +66,7 @@ export class RTransport {
     const port = shell ? await shell.getPort() : PORT_WITHOUT_SHELL
     if (!port) throw new Error('R server port not available')
     const token = shell ? await shell.getToken() : null
+    const process = await processOf(token)
     const http = axios.create({
       baseURL: `http://127.0.0.1:${port}`,
       headers: { 'Content-Type': 'application/json', ...(token && { 'X-Session-Token': token }) },
@@ -61,7 +75,7 @@ export class RTransport {
       this.replacement.abort()
       this.replacement = new AbortController()
     }
-    this.connection = { port, token, http }
+    this.connection = { port, token, process, http }
   }
 
   protected get<Fields = object>(url: string, timeout = DEFAULT_TIMEOUT_MS) {

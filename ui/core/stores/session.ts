@@ -63,9 +63,12 @@ export function flushConsole(): void {
   }
   ownHistory = [...consoleHistory]
   for (const { type, text, timestamp, continuesLine } of collected) {
-    const last = ownHistory.at(-1)
-    if (continuesLine && last?.type === type && !last.text.endsWith('\n')) {
-      ownHistory[ownHistory.length - 1] = { ...last, text: asShown(last.text + text) }
+    // After a reload a line of our own stands between the pieces. R's goes on below it.
+    const begunAt = continuesLine ? ownHistory.findLastIndex((entry) => entry.type !== 'info') : -1
+    const begun = ownHistory[begunAt]
+    if (begun?.type === type && !begun.text.endsWith('\n')) {
+      ownHistory.splice(begunAt, 1)
+      ownHistory.push({ ...begun, text: asShown(begun.text + text) })
     } else {
       ownHistory.push({ id: String(entryId++), type, text: type === 'input' ? text : asShown(text), timestamp })
     }
