@@ -349,6 +349,22 @@ test('clicks add points, whose edits follow a row deleted in the grid; a picked 
   )
 })
 
+test('an edited line stays as it is when the question for another is left for a session', async () => {
+  const lines = 'c("LINESTRING(7 46, 8 46)", "LINESTRING(7 47, 8 47)")'
+  await startWith(`roads <- sf::st_sf(id = 1:2, geometry = sf::st_as_sfc(${lines}, crs = 4326))`, 'roads')
+  await map.pick([7.5, 46])
+  const moved = await map.dragBy([8, 46], 0, -40)
+  await map.press('Enter')
+  await map.panel.getByTitle('Session Manager').click()
+  await app.page.getByRole('dialog', { name: 'Sessions' }).locator('[aria-current=true]').click()
+  await map.press('Escape', 'd')
+  await map.clickAll([7.2, 46.5], [7.8, 46.5])
+  await map.press('Enter')
+  await map.save()
+  const left: Place[] = [[7, 46], moved, [7, 47], [8, 47]]
+  expect(await json('vertices(roads)')).toEqual(left.map((place) => near(place, 9)))
+})
+
 test('a double click draws the point of one row', async () => {
   await startWith(
     'roads <- before <- sf::st_as_sf(data.frame(id = 1:3, x = 7:9, y = 46), coords = 2:3, crs = 4326)',

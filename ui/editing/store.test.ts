@@ -65,6 +65,17 @@ describe('named sessions', () => {
     expect(drawnWkt()).toBe('LINESTRING(0 0, 1 1)')
   })
 
+  test('leaving one that asks for another row ends its editing', () => {
+    const { createNamedSession, switchNamedSession } = editStore()
+    const switchToFirst = () => switchNamedSession(editStore().namedSessions[0]?.id ?? '')
+    for (const leave of [createNamedSession, switchToFirst]) {
+      begin('LINESTRING')
+      editStore().requestRowAdd()
+      leave()
+    }
+    expect(editStore().namedSessions.map(({ session }) => session)).toEqual([null, null])
+  })
+
   test.each([
     [[-10, 10, -5, 5], 4],
     [[10, -10, 5, -5], 4],

@@ -159,6 +159,10 @@ function rowActions(store: Store) {
   }
 }
 
+/** A session that only asks "add another?" is done with its row, so leaving it answers "Finish". */
+const sessionsOnLeaving = ({ namedSessions, activeSessionId, pendingRowAdd }: GeometryEditState) =>
+  pendingRowAdd ? patchActiveSession(namedSessions, activeSessionId, () => null) : namedSessions
+
 function namedSessionActions(store: Store) {
   const { get, set } = store
   const patchActive = (update: (named: NamedSession) => Partial<NamedSession>) =>
@@ -168,12 +172,13 @@ function namedSessionActions(store: Store) {
       const named = newNamedSession(name ?? nextSessionName(get().namedSessions))
       set({
         ...ROW_LEFT,
-        namedSessions: [...get().namedSessions, named],
+        namedSessions: [...sessionsOnLeaving(get()), named],
         activeSessionId: named.id,
         activeToolId: 'select',
       })
     },
-    switchNamedSession: (id: string) => set({ ...ROW_LEFT, activeSessionId: id, activeToolId: 'select' }),
+    switchNamedSession: (id: string) =>
+      set({ ...ROW_LEFT, namedSessions: sessionsOnLeaving(get()), activeSessionId: id, activeToolId: 'select' }),
     deleteNamedSession(id: string) {
       const { namedSessions, activeSessionId } = get()
       const rest = namedSessions.filter((named) => named.id !== id)
