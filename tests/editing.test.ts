@@ -335,7 +335,10 @@ test('clicks add points, whose edits follow a row deleted in the grid; a picked 
   await map.ribbon.getByRole('button', { name: 'Add Point(s)' }).click()
   await map.inSession()
   const clicks = [await map.onPixel([7, 47]), await map.onPixel([8, 47])]
-  for (const { x, y } of clicks) await app.page.mouse.click(x, y)
+  for (const { x, y } of clicks) {
+    await map.press('s', 'd')
+    await app.page.mouse.click(x, y)
+  }
   await map.button('Save Edits (5)').waitFor()
   await map.ribbon.getByRole('button', { name: 'End Draw' }).click()
 

@@ -28,6 +28,8 @@ function sessionKeys(session: EditSession): Keys {
     Delete: tool === 'edit-vertices' && selectedVertex && (() => deleteVertex(selectedVertex)),
     Tab: (tool === 'trace' || tool === 'offset-trace') && (() => flipActiveTraceDirection(tool)),
     ...Object.fromEntries(tools.map(({ id, key }) => [key, () => actions.setActiveTool(id)])),
+    // Drawing would replace the points that are there, one after the other.
+    ...(session.addsPoints && { D: () => actions.setActiveTool('add-point') }),
     A:
       tool === 'draw' &&
       !isPointFamily(session.geometryType) &&

@@ -24,6 +24,8 @@ export type EditSession = EditedColumn &
     databaseRow: DatabaseRow | null
     /** The column's CRS is not one of degrees. */
     projected: boolean
+    /** Opened by Add Point(s): each click appends a row, and the current one is not drawn. */
+    addsPoints: boolean
     originalGeometry: Geometry | null
     undoStack: UndoSnapshot[]
     redoStack: UndoSnapshot[]
@@ -33,7 +35,7 @@ export type EditSession = EditedColumn &
 
 export type SessionStart = EditedColumn &
   Pick<EditSession, 'geometryType' | 'currentRow' | 'totalRows' | 'originalGeometry'> &
-  Partial<Pick<EditSession, 'draft' | 'activePath' | 'databaseRow' | 'projected'>>
+  Partial<Pick<EditSession, 'draft' | 'activePath' | 'databaseRow' | 'projected' | 'addsPoints'>>
 
 export const sameObject = (a: LayerEntry, b: LayerEntry) => a.accessPath === b.accessPath && a.envName === b.envName
 
@@ -54,6 +56,7 @@ export function newEditSession(start: SessionStart): EditSession {
     originalGeometry,
     databaseRow: start.databaseRow ?? null,
     projected: start.projected ?? false,
+    addsPoints: start.addsPoints ?? false,
     draft: start.draft ?? emptyDraft(),
     activePath: start.activePath ?? FIRST_PATH,
     undoStack: [],

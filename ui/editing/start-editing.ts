@@ -86,7 +86,7 @@ export async function startAddingPoints(layer: SpatialLayer): Promise<void> {
     const { totalRows } = await checkEditable(column)
     await checkLayerUnchanged(column)
     const originalGeometry = geometryOn(layerOf(column), 0)
-    openRow({ ...column, geometryType: 'POINT', currentRow: 0, totalRows, originalGeometry })
+    openRow({ ...column, geometryType: 'POINT', currentRow: 0, totalRows, originalGeometry, addsPoints: true })
     editStore().setActiveTool('add-point')
   })
 }

@@ -214,6 +214,17 @@ describe('keys', () => {
     ]).toEqual(['draw', 'offset-trace', 'offset-trace', 'draw'])
   })
 
+  test('while points are added, D does not draw over those that are there', () => {
+    begin('POINT', { addsPoints: true })
+    const toolAfter = (...keys: string[]) => {
+      for (const key of keys) press(key)
+      return editStore().activeToolId
+    }
+    expect([toolAfter('s', 'd'), toolAfter('e', 'd'), toolAfter('m', 'd')]).toEqual(Array(3).fill('add-point'))
+    begin('POINT')
+    expect(toolAfter('s', 'd')).toBe('draw')
+  })
+
   test('Escape closes the menu before it ends the session', () => {
     begin('LINESTRING')
     menuAt(0, 0)
