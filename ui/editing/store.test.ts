@@ -47,6 +47,14 @@ describe('named sessions', () => {
     expect([b, a, c].map(activeAfterDeleting)).toEqual(['A', 'C', undefined])
   })
 
+  test('deleting the active session does not draw in the row that is open in the next', () => {
+    begin('POINT')
+    editStore().createNamedSession()
+    begin('LINESTRING')
+    editStore().deleteNamedSession(editStore().activeSessionId ?? '')
+    expect([activeSession()?.geometryType, editStore().activeToolId]).toEqual(['POINT', 'select'])
+  })
+
   test('a layer is free once no session holds it', () => {
     editStore().createNamedSession()
     editStore().addLayerToActiveSession('shared')

@@ -185,7 +185,12 @@ function namedSessionActions(store: Store) {
       const neighbour = rest[Math.max(0, namedSessions.findIndex((named) => named.id === id) - 1)]
       set({
         namedSessions: rest,
-        ...(id === activeSessionId && { ...ROW_LEFT, activeSessionId: neighbour?.id ?? null }),
+        // The row that is open there was not meant for the tool of this one.
+        ...(id === activeSessionId && {
+          ...ROW_LEFT,
+          activeSessionId: neighbour?.id ?? null,
+          activeToolId: 'select',
+        }),
       })
     },
     renameNamedSession: (id: string, name: string) => patchNamed(store, id, () => ({ name, autoNamed: false })),
