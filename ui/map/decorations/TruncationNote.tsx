@@ -8,7 +8,10 @@ export function TruncationNote() {
   )
   if (!names) return null
   return (
-    <p className="floating wrap-anywhere pointer-events-none absolute inset-x-12 top-3 z-10 mx-auto w-fit px-2.5 py-1 text-center text-2xs text-soft">
+    <p
+      data-export-hide
+      className="floating wrap-anywhere pointer-events-none absolute inset-x-12 top-3 z-10 mx-auto w-fit px-2.5 py-1 text-center text-2xs text-soft"
+    >
       {names}: only the first {MAX_FEATURES.toLocaleString('en-US')} features in view. Zoom in to see all.
     </p>
   )
