@@ -7,10 +7,7 @@ import { useSpatialStore } from '../model/spatial-store'
 export function NoLayersHint() {
   const addFeatures = () => useSpatialStore.getState().setAddFeaturesDialogOpen(true)
   return (
-    <div
-      data-export-hide
-      className="floating pointer-events-none absolute inset-0 m-auto h-fit w-60 max-w-full font-sans"
-    >
+    <div data-export-hide className="floating pointer-events-none absolute inset-x-12 top-3 mx-auto max-w-60 font-sans">
       <EmptyState icon={Layers} title="No layers yet" hint="Put the session's sf objects and rasters on the map.">
         <Button variant="outline" size="sm" className="pointer-events-auto" onClick={addFeatures}>
           Choose objects…
