@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
@@ -19,6 +19,15 @@ async function county(name: string): Promise<Place> {
   const [place] = await placesIn(app, `counties[counties$NAME == "${name}", ]`)
   if (!place) throw new Error(`No county ${name}`)
   return place
+}
+
+/** Does something while R, after that code, computes without a pause. */
+async function whileComputing(code: string, act: () => Promise<void>) {
+  const begun = join(app.dir, 'begun')
+  const busy = app.run(`${code}; file.create("begun"); while (file.exists("begun")) NULL`)
+  await expect.poll(() => existsSync(begun)).toBe(true)
+  await act().finally(() => rmSync(begun))
+  await busy
 }
 
 /** Runs in the page before React, which reports each of its renders to this hook. */
@@ -277,16 +286,65 @@ test('Fit shows an object as it is in R by now, but neither waits for a busy R n
 
   await map.jumpTo([0, 0], 2)
   await app.run('shown <- counties')
-  const busy = app.run('file.create("busy"); while (!file.exists("go")) Sys.sleep(0.01)')
-  await expect.poll(() => existsSync(join(app.dir, 'busy'))).toBe(true)
-  await map.button('Fit to layers').click()
-  await expect.poll(width).toBeLessThan(2)
-  await map.jumpTo([-75, 30], 3)
-  const left = await map.bounds()
-  writeFileSync(join(app.dir, 'go'), '')
-  await busy
+  let left: number[] = []
+  await whileComputing('NULL', async () => {
+    await map.button('Fit to layers').click()
+    await expect.poll(width).toBeLessThan(2)
+    await map.jumpTo([-75, 30], 3)
+    left = await map.bounds()
+  })
   await expect.poll(async () => (await map.features('-fill')).length).toBeGreaterThan(50)
   expect(await map.bounds()).toEqual(left)
+})
+
+test('clicks answer while R computes, and anew once R has other rows, unless the user has gone on', async () => {
+  const [ashe, surry] = [await county('Ashe'), await county('Surry')]
+  const computeOtherRows = async (act: () => Promise<void>) => {
+    await app.run('shown <- counties')
+    await map.removeAll()
+    await map.add('shown')
+    // The first row is Ashe.
+    await whileComputing('shown <- shown[nrow(shown):2, ]', act)
+    await expect.poll(() => map.features('-fill', ashe)).toEqual([])
+    await map.drawn()
+  }
+  await computeOtherRows(async () => {
+    await map.click(wake)
+    await map.identifyPopup.getByText('Loading…').waitFor()
+  })
+  await map.identifyPopup.getByText('Wake').waitFor()
+  await computeOtherRows(async () => {
+    await map.click(wake)
+    await map.identifyPopup.waitFor()
+    await app.page.keyboard.press('Escape')
+  })
+  expect(await map.identifyPopup.isVisible()).toBe(false)
+
+  const outlined = () =>
+    Promise.all([wake, surry, undefined].map(async (place) => (await map.features('sel-shape-fill', place)).length))
+  await map.button('Point Select').click()
+  await computeOtherRows(async () => {
+    await map.click(wake)
+    await expect.poll(outlined).toEqual([1, 0, 1])
+    await app.page.keyboard.down('Shift')
+    await map.click(surry)
+    await app.page.keyboard.up('Shift')
+    await expect.poll(outlined).toEqual([1, 1, 2])
+  })
+  await expect.poll(outlined).toEqual([1, 1, 2])
+})
+
+test('an open pick list outlives code that moves none of its rows, and no other', async () => {
+  await app.run('shown <- counties[c(1:100, 1:100), ]')
+  await map.add('shown')
+  await map.button('Point Select').click()
+  await map.click(wake)
+  await map.pickList.getByText('2 of 2 checked').waitFor()
+  await app.run('shown$NAME <- toupper(shown$NAME)')
+  await expect.poll(() => map.features('-fill', wake)).toContainEqual(expect.objectContaining({ NAME: 'WAKE' }))
+  expect(await map.pickList.isVisible()).toBe(true)
+  await app.run('shown <- shown[200:1, ]')
+  await map.pickList.waitFor({ state: 'detached' })
 })
 
 test('each feature of a mixed layer is drawn as its own kind', async () => {

@@ -5,8 +5,7 @@ import type { LayerFeatures } from './model/types'
 const OFF_EARTH =
   'its coordinates are not longitudes and latitudes. Set its CRS first, for example with sf::st_set_crs().'
 
-/** R's `stamp` names the state of the object that the features were made from. */
-type StampedFeatures = { geojson: LayerFeatures; stamp: string | null }
+export type StampedFeatures = { geojson: LayerFeatures; stamp: string | null }
 
 type Reply = Awaited<ReturnType<typeof rClient.getSpatialGeoJSON>>
 
@@ -25,6 +24,6 @@ export async function fetchFeatures(name: string, envName: string, noGeometry?: 
 
 /** The same, unless the object is still the one that was sent with `stamp`. */
 export async function fetchChangedFeatures(name: string, envName: string, stamp: string | null | undefined) {
-  const reply = await rClient.getSpatialGeoJSON(name, envName, stamp)
+  const reply = await rClient.checkSpatialGeoJSON(name, envName, stamp)
   return stamp && reply.success && reply.stamp === stamp ? 'unchanged' : featuresIn(reply, name)
 }

@@ -4,7 +4,7 @@
  */
 import { rClient } from '@/core/r/client'
 import { useGeometryEditStore } from '@/editing/store'
-import { fetchChangedFeatures } from './fetch-features'
+import { fetchChangedFeatures, type StampedFeatures } from './fetch-features'
 import { drawnFamilies } from './model/families'
 import { inferGeometryType, sameProperties, sameShape, withDrawnShape } from './model/features'
 import { useIdentifyStore } from './model/identify-store'
@@ -23,7 +23,8 @@ import type { LayerFeature, SpatialLayer } from './model/types'
 export type LayerCheck = 'same' | 'unknown' | 'replaced' | 'refused'
 
 let epoch = 0
-const verdicts = new Map<string, { epoch: number; check: Promise<LayerCheck> }>()
+/** A check that is under way has no epoch yet: it asks again when code has run meanwhile. */
+const verdicts = new Map<string, { epoch: number | null; check: Promise<LayerCheck> }>()
 /** By layer, the stamp of the last features from R that it agreed with. */
 const stamps = new Map<string, string | null>()
 
@@ -86,17 +87,31 @@ function adoptFeatures(layer: SpatialLayer, fresh: readonly LayerFeature[]): voi
   if (type !== 'GEOMETRY' && !isDrawnAlike) setLayerGeometryType(layer.id, type)
 }
 
+/** An open pick list names rows as they were. */
+function closePickList({ id }: SpatialLayer): void {
+  const { pending, setPending } = useSelectionStore.getState()
+  if (pending?.candidates.some(({ layerId }) => layerId === id)) setPending(null)
+}
+
 type Fetched = { layer: SpatialLayer; fresh: LayerFeature[]; stamp: string | null }
 
-/** R's features and the layer as they are once no evaluation has come between; null when either is gone. */
-async function fetchSettled(layerId: string, stamp?: string | null): Promise<Fetched | 'unchanged' | null> {
+/**
+ * R's features and the layer as they are once no evaluation has come between; null when either is gone. What was sent
+ * before one is `held`, and seldom has to be sent again.
+ */
+async function fetchSettled(
+  layerId: string,
+  stamp?: string | null,
+  held?: StampedFeatures,
+): Promise<Fetched | 'unchanged' | null> {
   const [asOf, asked] = [epoch, getLayer(layerId)]
   if (!asked || !rClient.isConnected) return null
-  const sent = await fetchChangedFeatures(asked.name, asked.envName, stamp).catch(() => null)
-  if (epoch !== asOf) return fetchSettled(layerId, stamp)
+  const reply = await fetchChangedFeatures(asked.name, asked.envName, held?.stamp ?? stamp).catch(() => null)
+  const sent = reply === 'unchanged' ? held : reply
+  if (epoch !== asOf) return fetchSettled(layerId, stamp, sent ?? undefined)
   const layer = getLayer(layerId)
-  if (!layer || !sent) return null
-  return sent === 'unchanged' ? sent : { layer, fresh: sent.geojson.features, stamp: sent.stamp }
+  if (!layer || !reply) return null
+  return sent ? { layer, fresh: sent.geojson.features, stamp: sent.stamp } : 'unchanged'
 }
 
 async function compare(layerId: string): Promise<LayerCheck> {
@@ -105,6 +120,7 @@ async function compare(layerId: string): Promise<LayerCheck> {
   if (fetched === 'unchanged') return 'same'
   const { layer, fresh, stamp } = fetched
   const isSame = holdsSameRows(layer, fresh)
+  if (!isSame) closePickList(layer)
   if (!isSame && isBeingEdited(layer)) return 'refused'
   if (isSame) adoptProperties(layer, fresh)
   else adoptFeatures(layer, fresh)
@@ -117,14 +133,14 @@ export function syncLayer(layerId: string): Promise<LayerCheck> {
   const layer = getLayer(layerId)
   if (!layer || !isMemoryLayer(layer)) return Promise.resolve('same')
   const known = verdicts.get(layerId)
-  if (known?.epoch === epoch) return known.check
+  if (known && (known.epoch ?? epoch) === epoch) return known.check
   const check = compare(layerId).then((outcome) => {
     const agrees = outcome === 'same' || outcome === 'replaced'
     if (agrees) beginTrust()(layerId)
     else verdicts.delete(layerId)
     return outcome
   })
-  verdicts.set(layerId, { epoch, check })
+  verdicts.set(layerId, { epoch: null, check })
   return check
 }
 

@@ -3,11 +3,12 @@ import { onEvaluated } from '@/core/r/run'
 import { onRowsChanged } from '@/core/row-changes'
 import { type OpenDatabase, useDatabaseStore } from '@/core/stores/databases'
 import { useEnvironmentStore } from '@/core/stores/environment'
+import { useSessionStore } from '@/core/stores/session'
 import { useIdentifyStore } from './model/identify-store'
 import { showsObject } from './model/layers'
 import { layerKey, type Selections, useSelectionStore } from './model/selection-store'
 import { useSpatialStore } from './model/spatial-store'
-import { doubtAllLayers, syncLayer } from './stale-layers'
+import { doubtAllLayers, refreshLayer, syncLayer } from './stale-layers'
 
 const spatial = () => useSpatialStore.getState()
 
@@ -44,17 +45,26 @@ function syncSelectedLayers(selections: Selections, before: Selections): void {
   }
 }
 
+/** An open pick list closes when the check finds that its rows have moved. */
+function checkPickedLayers(): void {
+  const { pending } = useSelectionStore.getState()
+  for (const layerId of new Set(pending?.candidates.map((candidate) => candidate.layerId))) void refreshLayer(layerId)
+}
+
 /** Keeps the layers in step with R, the grids and the databases, also while the map is closed. Returns its end. */
 export function watchLayers(): () => void {
   const ends = [
     onEvaluated(() => {
       doubtAllLayers()
-      // An open pick list names rows as they were.
-      useSelectionStore.getState().setPending(null)
+      checkPickedLayers()
     }),
+    // Code that still runs may have changed them already.
+    useSessionStore.subscribe((now, before) => now.isExecuting && !before.isExecuting && doubtAllLayers()),
     onRowsChanged((change) => {
       spatial().remapRows(change)
-      if (spatial().layers.some((layer) => showsObject(layer, change))) useIdentifyStore.getState().closeIdentify()
+      if (!spatial().layers.some((layer) => showsObject(layer, change))) return
+      useIdentifyStore.getState().closeIdentify()
+      useSelectionStore.getState().setPending(null)
     }),
     useEnvironmentStore.subscribe((now, before) => {
       if (now.environments === before.environments) return

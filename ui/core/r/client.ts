@@ -179,12 +179,12 @@ export class RClient extends RTransport {
   listSpatialObjects() {
     return this.get<{ objects: P.SpatialObjectInfo[] }>('/spatial/list', 30 * SECOND)
   }
-  getSpatialGeoJSON(name: string, envName: string, stamp?: string | null) {
-    return this.post<{ geojson?: string; stamp: string | null }>(
-      '/spatial/geojson',
-      { name, envName, stamp },
-      2 * MINUTE,
-    )
+  getSpatialGeoJSON(name: string, envName: string) {
+    return this.post<P.StampedGeoJSON>('/spatial/geojson', { name, envName }, 2 * MINUTE)
+  }
+  /** Without features when the object is still the one that was sent with `stamp`. Waits for code that runs for long. */
+  checkSpatialGeoJSON(name: string, envName: string, stamp?: string | null) {
+    return this.post<P.StampedGeoJSON>('/spatial/geojson', { name, envName, stamp }, UNLIMITED)
   }
   spatialWkt(name: string, envName: string, row: number, column?: string) {
     return this.post<{ wkt: string }>('/spatial/wkt', { name, envName, row, column }, 15 * SECOND)

@@ -234,6 +234,9 @@ export type RasterSymbologyPayload = Omit<RasterSymbology, 'ramp' | 'invertRamp'
   colormap?: { position: number; color: string }[]
 }
 
+/** `stamp` names the state of the object that the features were made from. */
+export type StampedGeoJSON = { geojson?: string; stamp: string | null }
+
 export type RasterInfo = {
   bands: RasterBandStats[]
   nbands: number

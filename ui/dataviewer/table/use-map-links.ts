@@ -3,6 +3,7 @@ import { type Column, GEOM_TYPES, getGeomType, isSfColumn, sfGeomTypeLabel } fro
 import type { ContextMenuItem } from '@/core/components/ContextMenu'
 import type { GeometryFamily } from '@/core/geometry-family'
 import type { Bbox } from '@/core/r/protocol'
+import { useSessionStore } from '@/core/stores/session'
 import { sameObject } from '@/editing/session'
 import { addFeatureAndDraw, type GridColumn, startDrawGeometry } from '@/editing/start-editing'
 import { selectActiveSession, useGeometryEditStore } from '@/editing/store'
@@ -26,8 +27,8 @@ const typeChoices = (choose: (type: GeometryFamily) => void) =>
 async function zoomTo(object: ViewedObject, boxOf: (layer: SpatialLayer) => Bbox | null) {
   const { layers, ensureOpen, fitMapToBbox } = useSpatialStore.getState()
   const id = layers.find((layer) => showsObject(layer, object))?.id
-  // The console may have sorted the object since its features were read.
-  if (id) await syncLayer(id)
+  // The console may have sorted the object since its features were read. Running code may take minutes to tell.
+  if (id && !useSessionStore.getState().isExecuting) await syncLayer(id)
   const layer = getLayer(id)
   const box = layer && boxOf(layer)
   if (!box) return

@@ -300,7 +300,7 @@ test('a projected polygon crosses the date line in one piece, and a Save leaves 
 })
 
 test('features are sent again only when their object has changed, and R keeps no removed one', async () => {
-  const asked = vi.spyOn(rClient, 'getSpatialGeoJSON')
+  const asked = vi.spyOn(rClient, 'checkSpatialGeoJSON')
   async function sentAfter(code: string) {
     await r(code)
     await refreshLayer(layer().id)

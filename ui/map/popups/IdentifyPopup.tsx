@@ -4,6 +4,7 @@ import { ErrorLine } from '@/core/components/fields'
 import { IconButton } from '@/core/components/IconButton'
 import { TypeIcon } from '@/core/components/TypeIcon'
 import { useIdentifyStore } from '../model/identify-store'
+import { dismissIdentify } from '../view/gestures'
 import { type IdentifyField, type IdentifyPane, useIdentifyPane } from './identify-pane'
 import { MapPopup } from './MapPopup'
 
@@ -47,7 +48,7 @@ function PaneBody({ pane, missing }: { pane: IdentifyPane; missing: string }) {
 
 /** What lies under the last click: one page per feature and raster. */
 export function IdentifyPopup() {
-  const { identify, closeIdentify, setIdentifyIndex } = useIdentifyStore()
+  const { identify, setIdentifyIndex } = useIdentifyStore()
   const pane = useIdentifyPane(identify)
   const target = identify?.targets[identify.index]
   if (!identify || !target) return null
@@ -55,7 +56,7 @@ export function IdentifyPopup() {
   const { index, targets, anchor } = identify
   const isRaster = target.kind === 'raster'
   const onKey = ({ key }: KeyboardEvent) => {
-    if (key === 'Escape') closeIdentify()
+    if (key === 'Escape') dismissIdentify()
     return key === 'Escape'
   }
   return (
@@ -82,7 +83,7 @@ export function IdentifyPopup() {
           disabled={index === targets.length - 1}
           onClick={() => setIdentifyIndex(index + 1)}
         />
-        <IconButton icon={X} label="Close" onClick={closeIdentify} />
+        <IconButton icon={X} label="Close" onClick={dismissIdentify} />
       </header>
       <div className="max-h-72 overflow-y-auto px-2.5 py-2 text-2xs">
         <PaneBody pane={pane} missing={isRaster ? 'no data' : 'NA'} />

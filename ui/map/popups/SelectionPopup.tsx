@@ -7,7 +7,7 @@ import { IconButton } from '@/core/components/IconButton'
 import { VirtualList } from '@/core/components/VirtualList'
 import { groupCandidates } from '../model/picks'
 import { type PendingPicks, type PickCandidate, useSelectionStore } from '../model/selection-store'
-import { applyPendingPicks } from '../view/gestures'
+import { applyPendingPicks, cancelPendingPicks } from '../view/gestures'
 import { MapPopup } from './MapPopup'
 
 /** An object's heading, which stands for all its candidates, or one candidate. */
@@ -36,13 +36,11 @@ function PickRow({ row: { label, isGroup, positions }, checked }: { row: Row; ch
   )
 }
 
-const cancel = () => useSelectionStore.getState().setPending(null)
-
 function takeKey({ key, target }: KeyboardEvent, pending: PendingPicks): boolean {
   const isTyping = 'textarea, input:not([type=checkbox]), [contenteditable], [role=textbox]'
   if (target instanceof Element && target.closest(key === 'Enter' ? `${isTyping}, button` : isTyping)) return false
   if (key === 'Enter') applyPendingPicks(pending)
-  if (key === 'Escape') cancel()
+  if (key === 'Escape') cancelPendingPicks()
   return key === 'Enter' || key === 'Escape'
 }
 
@@ -66,14 +64,14 @@ export function SelectionPopup() {
         <h3 className="flex-1 truncate font-semibold">
           Select features — {checked.filter(Boolean).length} of {checked.length} checked
         </h3>
-        <IconButton icon={X} label="Cancel selection" onClick={cancel} />
+        <IconButton icon={X} label="Cancel selection" onClick={cancelPendingPicks} />
       </header>
       <VirtualList items={rows} rowHeight={1.5} rowKey={(row) => row.key} className="my-1 max-h-60">
         {(row) => <PickRow row={row} checked={checked} />}
       </VirtualList>
       <footer className="flex flex-none flex-wrap items-center justify-end gap-2 border-t p-2.5">
         <p className="w-full text-2xs text-muted">Enter to apply · Esc to cancel{merge && ' · adding to selection'}</p>
-        <CancelButton onClick={cancel} />
+        <CancelButton onClick={cancelPendingPicks} />
         <Button size="sm" onClick={() => applyPendingPicks(pending)}>
           <Check className="size-3.5" />
           Apply

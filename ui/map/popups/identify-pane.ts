@@ -3,6 +3,7 @@ import { isGeomColumn } from '@/core/column-types'
 import { rClient } from '@/core/r/client'
 import { errorMessage } from '@/core/r/errors'
 import { onEvaluated } from '@/core/r/run'
+import { useSessionStore } from '@/core/stores/session'
 import { userAttributes } from '../model/features'
 import { type IdentifyState, type IdentifyTarget, targetKey } from '../model/identify-store'
 import { featureFor, layerAccessPath } from '../model/layers'
@@ -58,6 +59,8 @@ async function readPane(target: IdentifyTarget, place: Place): Promise<IdentifyP
     const read = layer.tileSource ? ownFields : readRow
     return { kind: 'fields', fields: await read(layer, target.featureIndex) }
   } catch (failure) {
+    // R was too busy to answer in time, and the row is read anew when its code has ended.
+    if (useSessionStore.getState().isExecuting) return LOADING
     return { kind: 'error', text: errorMessage(failure) }
   }
 }

@@ -2,35 +2,19 @@ import type { MapMouseEvent } from 'maplibre-gl'
 import { useEffect, useRef, useState } from 'react'
 import { selectActiveSession, useGeometryEditStore } from '@/editing/store'
 import type { DrawInteractions } from '@/editing/use-draw-interactions'
-import { useIdentifyStore } from '../model/identify-store'
 import { useSelectionStore } from '../model/selection-store'
 import type { LngLatPair } from '../model/types'
-import { identifyAt, pickAt, pickInLasso } from './gestures'
+import { dismissIdentify, goOnFrom, identifyAt, pickAt, pickInLasso } from './gestures'
 
 /** Long enough for the second click of a double-click to arrive. */
 const IDENTIFY_DELAY_MS = 250
 const MOVES_PER_LASSO_REDRAW = 4
 const NO_POINTS: LngLatPair[] = []
 
-/** One piece of pending work: `renew` gives up the one before, and so does the component's end. */
-function useLatestWork() {
-  const latest = useRef<AbortController>(null)
-  const [work] = useState(() => ({
-    cancel: () => latest.current?.abort(),
-    renew() {
-      latest.current?.abort()
-      latest.current = new AbortController()
-      return latest.current
-    },
-  }))
-  useEffect(() => work.cancel, [work])
-  return work
-}
-
 function useLasso(isArmed: boolean) {
   const [points, setPoints] = useState(NO_POINTS)
-  const drawing = useLatestWork()
-  useEffect(() => (isArmed ? drawing.cancel : undefined), [isArmed, drawing])
+  const drawing = useRef<AbortController>(null)
+  useEffect(() => (isArmed ? () => drawing.current?.abort() : undefined), [isArmed])
 
   const start = ({ target: map, lngLat }: MapMouseEvent) => {
     useSelectionStore.getState().setPending(null)
@@ -43,11 +27,13 @@ function useLasso(isArmed: boolean) {
       if (path.length % MOVES_PER_LASSO_REDRAW === 1) setPoints([...path])
     }
     const finish = (event: MouseEvent) => {
-      drawing.cancel()
+      drawing.current?.abort()
       void pickInLasso(map, path, event.shiftKey, pixel(event))
     }
+    drawing.current?.abort()
+    drawing.current = new AbortController()
     // At the window, so that a lasso may leave the map and end outside it.
-    const { signal } = drawing.renew()
+    const { signal } = drawing.current
     window.addEventListener('mousemove', extend, { signal })
     window.addEventListener('mouseup', finish, { signal })
     signal.addEventListener('abort', () => setPoints(NO_POINTS))
@@ -64,10 +50,9 @@ function isIdle(): boolean {
 export function usePointerRouting(draw: DrawInteractions) {
   const selectMode = useSelectionStore((selection) => (selection.isSelectActive ? selection.selectMode : null))
   const lasso = useLasso(selectMode === 'lasso')
-  const identifying = useLatestWork()
 
   const scheduleIdentify = ({ target: map, lngLat }: MapMouseEvent) => {
-    const { signal } = identifying.renew()
+    const signal = goOnFrom('identify')
     setTimeout(() => signal.aborted || identifyAt(map, lngLat, signal), IDENTIFY_DELAY_MS)
   }
 
@@ -80,8 +65,7 @@ export function usePointerRouting(draw: DrawInteractions) {
       else if (!shiftKey) scheduleIdentify(event)
     },
     onDblClick(event: MapMouseEvent) {
-      identifying.cancel()
-      useIdentifyStore.getState().closeIdentify()
+      dismissIdentify()
       draw.handleDblClick(event)
     },
     onMouseDown(event: MapMouseEvent) {
