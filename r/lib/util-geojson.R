@@ -2,7 +2,6 @@
 
 # `lists`: how many levels of lists stand above a geometry's coordinate matrices.
 .TERVIK_GEOJSON_TYPES <- list(
-  POINT = list(name = "Point"),
   MULTIPOINT = list(name = "MultiPoint", lists = 0L),
   LINESTRING = list(name = "LineString", lists = 0L),
   MULTILINESTRING = list(name = "MultiLineString", lists = 1L),
@@ -61,15 +60,19 @@
 
 .tervik_geojson_of_type <- function(geometries, type) {
   if (type == "GEOMETRYCOLLECTION") return(vapply(geometries, .tervik_geojson_collection, ""))
+  if (type == "POINT") return(.tervik_geojson_points(geometries))
   format <- .TERVIK_GEOJSON_TYPES[[type]]
-  coordinates <- if (type == "POINT") {
-    .tervik_geojson_positions(vapply(geometries, .subset2, 0, 1L), vapply(geometries, .subset2, 0, 2L))
-  } else {
-    .tervik_geojson_nested(geometries, format$lists)
-  }
+  coordinates <- .tervik_geojson_nested(geometries, format$lists)
   texts <- paste0('{"type":"', format$name, '","coordinates":', coordinates, "}")
   texts[!grepl("[0-9]", coordinates, perl = TRUE) | grepl("?", coordinates, fixed = TRUE)] <- "null"
   texts
+}
+
+# In one step, since a layer may have very many.
+.tervik_geojson_points <- function(points) {
+  xy <- matrix(unlist(points, use.names = FALSE), ncol = length(points))
+  texts <- sprintf('{"type":"Point","coordinates":[%.17g,%.17g]}', xy[1L, ], xy[2L, ])
+  replace(texts, !is.finite(xy[1L, ]) | !is.finite(xy[2L, ]), "null")
 }
 
 .tervik_geojson_collection <- function(collection) {
