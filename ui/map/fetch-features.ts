@@ -14,6 +14,8 @@ function featuresIn(reply: Reply, name: string, noGeometry = 'no geometry return
   if (!reply.geojson) throw new Error(noGeometry)
   const geojson: LayerFeatures = typeof reply.geojson === 'string' ? JSON.parse(reply.geojson) : reply.geojson
   if (!liesOnEarth(geojson.features)) throw new Error(`${name} can't be placed on the map: ${OFF_EARTH}`)
+  // Here nobody holds them yet; the store would have to copy each to number it.
+  for (const [id, feature] of geojson.features.entries()) feature.id = id
   return { geojson, stamp: reply.stamp }
 }
 

@@ -9,12 +9,14 @@ const MAX_DIFF = 200
 
 const hasGeometry = (feature: LayerFeature): feature is Feature => feature.geometry !== null
 
+/** Most can be handed over as they are, and copying hundreds of thousands would show. */
 const drawable = (features: readonly LayerFeature[]): Feature[] =>
-  features.filter(hasGeometry).map((feature) => ({
-    ...feature,
-    geometry: drawnShape(feature.geometry),
-    properties: drawnAttributes(feature.properties ?? {}),
-  }))
+  features.filter(hasGeometry).map((feature) => {
+    const geometry = drawnShape(feature.geometry)
+    const properties = drawnAttributes(feature.properties ?? {})
+    const isSame = geometry === feature.geometry && properties === feature.properties
+    return isSame ? feature : { ...feature, geometry, properties }
+  })
 
 /** The update from one collection to the next, found by identity; null when too much has changed. */
 export function featureDiff(before: LayerFeatures, after: LayerFeatures): GeoJSONSourceDiff | null {
