@@ -34,7 +34,7 @@ async function throughTheConsole(code: string, lastLine: string) {
         observer.disconnect()
         resolve()
       })
-      observer.observe(document.body, { childList: true, subtree: true })
+      observer.observe(document.body, { childList: true, characterData: true, subtree: true })
       field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
     })
     beat()
@@ -56,19 +56,26 @@ test('a short expression', async () => {
   report({ name: 'short expression, added by the window', value: whole - bare, limit: 10, unit: 'ms', detail })
 })
 
-test('100,000 printed lines', async () => {
-  const loop = 'for (i in 1:100000) print(i)'
+test.each([
+  { name: '100,000 printed lines', loop: 'for (i in 1:100000) print(i)', last: '[1] 100000', limit: 1.5 },
+  {
+    name: '100,000 counters on one line',
+    loop: 'for (i in 1:100000) cat("\\rRound", i)',
+    last: 'Round 100000',
+    limit: 3,
+  },
+])('$name', async ({ name, loop, last, limit }) => {
   const file = openSync(join(app.dir, 'printed.txt'), 'w')
   const plain = await timeOf(() => execFileSync('Rscript', ['-e', loop], { stdio: ['ignore', file, 'inherit'] }), 3)
   closeSync(file)
   const runs = []
   for (let run = 0; run < 3; run++) {
     await app.page.getByRole('button', { name: 'Clear console' }).click()
-    runs.push(await throughTheConsole(loop, '[1] 100000'))
+    runs.push(await throughTheConsole(loop, last))
   }
   const shown = median(runs.map(({ ms }) => ms))
   const detail = `${shown.toFixed(0)} ms in the window, ${plain.toFixed(0)} ms in Rscript`
-  report({ name: '100,000 printed lines', value: shown / plain, limit: 1.5, unit: 'times', detail })
+  report({ name, value: shown / plain, limit, unit: 'times', detail })
   report({
     name: 'longest stall while they print',
     value: Math.max(...runs.map(({ stall }) => stall)),

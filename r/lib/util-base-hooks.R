@@ -10,6 +10,8 @@
   flush <- function(frame) .console()$flush()
   .hook_into("utils", "flush.console", flush)
   .hook_into("base", "Sys.sleep", flush)
+  flush_if_due <- function(frame) .console()$flush_if_due()
+  for (name in c("cat", "writeLines")) .hook_behind("base", name, flush_if_due, result = quote(invisible(.value)))
 
   bypass_tap <- function(frame) .console()$bypass_tap(frame)
   .hook_into("base", "cat", bypass_tap, when = bquote(

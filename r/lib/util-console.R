@@ -53,6 +53,7 @@
     escaped <- gsub("\\", "\\\\", text[special], fixed = TRUE)
     escaped <- gsub('"', '\\"', escaped, fixed = TRUE)
     escaped <- gsub("\n", "\\n", escaped, fixed = TRUE)
+    escaped <- gsub("\r", "\\r", escaped, fixed = TRUE)
     if (any(grepl("[\\x01-\\x1f]", escaped, perl = TRUE, useBytes = TRUE))) {
       for (code in 1:31) escaped <- gsub(intToUtf8(code), sprintf("\\u%04x", code), escaped, fixed = TRUE)
     }
@@ -229,6 +230,11 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
     .bytes_as_text(bytes)
   }
 
+  # A tap copies its unfinished line for each further piece, so the next piece goes to a new one.
+  leave_unfinished <- function() {
+    if (is_in_force() && isIncomplete(taps$open_ones()[[1L]])) suspendInterrupts(divert_anew())
+  }
+
   # The call of `frame` would stay with one tap however much it writes, and take minutes for a large text.
   bypass_tap <- function(frame) {
     if (!is_in_force()) return(invisible())
@@ -247,7 +253,7 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
   list(
     engage = function() if (!is_in_force()) divert_anew(),
     users_sinks = function() max(0L, .sink_number() - depth),
-    release = release, take = take, bypass_tap = bypass_tap
+    release = release, take = take, leave_unfinished = leave_unfinished, bypass_tap = bypass_tap
   )
 }
 
@@ -285,9 +291,9 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
   command_file <- NULL
 
   collect <- function() {
-    if (!is.null(command_file)) {
-      size <- file.size(command_file)
-      if (!is.na(size)) outbox$add("stdout", .bytes_as_text(readBin(command_file, "raw", size)))
+    # system2() writes its `input` before the command begins.
+    if (!is.null(command_file) && file.exists(command_file)) {
+      outbox$add("stdout", .bytes_as_text(readBin(command_file, "raw", file.size(command_file))))
       unlink(command_file)
       command_file <<- NULL
     }
@@ -335,6 +341,13 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
     })
   }
 
+  flush <- function() {
+    if (!is_capturing) return(invisible())
+    errors$pass_unfinished()
+    output$leave_unfinished()
+    send()
+  }
+
   list(
     capture = capture,
     step_aside = step_aside,
@@ -345,11 +358,10 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
     },
 
     # Sends everything so far, unfinished lines too.
-    flush = function() {
-      if (!is_capturing) return(invisible())
-      errors$pass_unfinished()
-      send()
-    },
+    flush = flush,
+
+    # The same for what may be a piece of a line, of which no tap tells.
+    flush_if_due = function() if (outbox$is_due()) flush(),
 
     # Ends the capture and gives everything that was printed on standard output.
     release = function() {

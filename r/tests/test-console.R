@@ -59,3 +59,15 @@ test_that("what would open a frozen window or wait for a terminal doesn't", {
   skip_on_os("windows")
   expect_failure_reply(server$execute("read.csv(file.choose())"), 200L, "can't ask for a file")
 })
+
+test_that("pieces of a line show while code runs, and go on where the last one ended", {
+  pieces <- c("cat('.')", "writeLines('.', sep = '')", "cat('.', file = stderr())")
+  for (i in seq_along(pieces)) {
+    socket$drain()
+    server$run(sprintf("for (i in 1:3) %s", pieces[[i]]))
+    shown <- of_type(socket$drain(), c("stdout", "stdout", "stderr")[[i]])
+    expect_equal(field(shown, "text"), rep(".", 3L), info = pieces[[i]])
+    expect_equal(unname(field(shown, "data")), c(TRUE, TRUE), info = pieces[[i]])
+  }
+  expect_equal(server$run("x <- capture.output(for (i in 1:3) cat('.')); cat('a'); cat('b\\n'); x"), "ab\n[1] \"...\"\n")
+})
