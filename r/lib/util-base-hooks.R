@@ -29,6 +29,9 @@
   # R's own would switch single-stepping on for good: every later loop would print its steps.
   .set_locked("browser", .no_browser, baseenv())
 
+  # R crashes in its search for the calls to leave out of a profile, which profvis() asks for.
+  .hook_into("utils", "Rprof", function(frame) frame$filter.callframes <- FALSE)
+
   .replace_frozen_windows()
 
   if (.Platform$OS.type != "unix") return(invisible())
