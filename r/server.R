@@ -17,6 +17,7 @@ local(envir = new.env(parent = baseenv()), {
   new_state <- function(token) {
     list2env(parent = emptyenv(), list(
       access_token = token, functions_script = file.path(script_folder(), "functions.R"),
+      profile_error = getOption("tervik.profile.error"),
       ws_clients = list(), ws_seq = 0L, message_seq = 0L,
       packages_cache = NULL, cran_pkg_cache = NULL, pkg_fingerprint = NULL,
       install_jobs = list(), job_seq = 0L,
@@ -66,6 +67,9 @@ local(envir = new.env(parent = baseenv()), {
     cat(..., "\n", sep = "")
     flush(stdout())
   }
+
+  # Left in force, the handler of profile.R would hide a failed start.
+  if ("tervik.profile.error" %in% names(getOption("error"))) options(error = NULL)
 
   use_utf8()
   suppressPackageStartupMessages({

@@ -13,6 +13,7 @@ const TEMP_FOLDER_PREFIX = 'TERVIK_TEMP:'
 const READY_SIGNAL = 'TERVIK_READY'
 const ERROR_PREFIX = 'TERVIK_ERROR:'
 const SERVER_SCRIPT = 'server.R'
+const PROFILE_SCRIPT = 'profile.R'
 const KEPT_ERROR_LENGTH = 2000
 
 export const defaultRscript = (system: NodeJS.Platform) => (system === 'win32' ? 'Rscript.exe' : 'Rscript')
@@ -131,7 +132,14 @@ export class RBridge {
     // The full path: R looks for the script after the user's profile has run, which may change the folder.
     const spawned = spawn(this.currentPath, [resolve(this.rFolder, SERVER_SCRIPT)], {
       cwd: this.rFolder,
-      env: { ...process.env, TERVIK_MODE: 'server', TERVIK_TOKEN: token, TERVIK_SHELL_PID: String(process.pid) },
+      env: {
+        ...process.env,
+        R_PROFILE: resolve(this.rFolder, PROFILE_SCRIPT),
+        TERVIK_SITE_PROFILE: process.env.R_PROFILE,
+        TERVIK_MODE: 'server',
+        TERVIK_TOKEN: token,
+        TERVIK_SHELL_PID: String(process.pid),
+      },
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
     })
@@ -168,7 +176,7 @@ export class RBridge {
       child.process.on('exit', () => {
         // One that we stopped has nothing to explain.
         if (this.#current?.child !== child) return
-        const cause = 'R ended while it was starting, perhaps through an error in ~/.Rprofile'
+        const cause = 'R ended while it was starting, perhaps through ~/.Rprofile'
         // Its last words may still be on their way.
         child.process.on('close', () => reject(new Error([cause, child.lastWords.trim()].filter(Boolean).join(':\n'))))
       })

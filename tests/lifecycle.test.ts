@@ -111,11 +111,11 @@ test("when R can't be started anew, the next code tells why, and a mended profil
     await app.page.keyboard.press('Enter')
   }
   onTestFinished(() => rmSync(profile, { force: true }))
-  writeFileSync(profile, 'libary(sf)\n')
+  writeFileSync(profile, 'message("no licence"); quit()\n')
   await send('quit()')
   await expect.poll(() => app.log).toMatch(/R restart failed/)
   await send('1 + 1')
-  await expect.poll(() => consoleText(app)).toMatch(/Rprofile:\nError: could not find function "libary"/)
+  await expect.poll(() => consoleText(app)).toMatch(/Rprofile:\nno licence/)
   rmSync(profile)
   await expect.poll(() => consoleText(app)).toMatch(/started anew\. .*\nR session ready\.$/)
   await app.run('1 + 1')
@@ -233,15 +233,16 @@ test("scratch text that can't be written holds the quit back once", async () => 
   await app.quit()
 })
 
-test("an error in the user's profile is told in R's words, and unsaved text still comes back", async () => {
+test("an error in the user's profile is told in R's words, and R starts with what ran before it", async () => {
   const typed = { id: '1', fileName: 'a.R', filePath: null, content: 'precious', savedContent: '', isDirty: true }
   const other = new App({
     waitForR: false,
     userDataFiles: { 'open-project.json': { path: '/lost.tervikproj', identity: 'R before', unkept: [typed] } },
   })
   onTestFinished(() => other.close())
-  writeFileSync(`${other.dir}/.Rprofile`, 'libary(sf)\n')
+  writeFileSync(`${other.dir}/.Rprofile`, 'options(digits = 3)\nglobalCallingHandlers(own = \\(c) 1)\nlibary(sf)\n')
   await other.relaunch()
-  await expect.poll(() => consoleText(other)).toMatch(/Rprofile:\nError: could not find function "libary"/)
+  await expect.poll(() => consoleText(other)).toMatch(/\nError.* could not find function "libary"\n/)
+  expect(await other.r('pi')).toBe('[1] 3.14')
   await expect.poll(() => editorText(other)).toBe('precious')
 })

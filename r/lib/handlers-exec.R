@@ -2,9 +2,12 @@
 # Callers read failures from the body, so they are answered with status 200.
 
 handle_session_init <- function() {
+  profile_error <- .tervik_env$profile_error
+  # A reloaded page asks again, and has been told.
+  .tervik_env$profile_error <- NULL
   .success_response(
     systemNames = as.list(.tervik_env$system_names), functionsScript = .tervik_env$functions_script,
-    repository = CRAN_REPOSITORY, widgets = as.list(names(.tervik_env$widgets))
+    profileError = profile_error, repository = CRAN_REPOSITORY, widgets = as.list(names(.tervik_env$widgets))
   )
 }
 

@@ -49,6 +49,7 @@ async function openSession(ifUnhealthy: string, ifFailed: string, untilHealthy =
       useSessionStore.setState({ functionsScript: reply.functionsScript })
       usePackagesStore.setState({ repository: reply.repository })
       reply.widgets.forEach(showWidget)
+      if (reply.profileError) consoleError(`R's start-up profile stopped at an error.\n${reply.profileError}`)
     }
   } catch (failure) {
     return fail(`${ifFailed} ${errorText(failure)}`)

@@ -35,8 +35,7 @@ export class RClient extends RTransport {
     )
   }
   initSession() {
-    type SessionInfo = { systemNames: string[]; functionsScript: string; repository: string; widgets: string[] }
-    return this.post<SessionInfo>('/session/init', undefined, UNLIMITED)
+    return this.post<P.SessionInfo>('/session/init', undefined, UNLIMITED)
   }
   sessionReset() {
     return this.change('/session/reset', {})

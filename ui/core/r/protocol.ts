@@ -5,6 +5,17 @@ import type { FeatureCollection, Geometry } from 'geojson'
 export type Failure = { success: false; error: string; output?: string }
 export type ServerResponse<Fields = object> = ({ success: true } & Fields) | Failure
 
+export type SessionInfo = {
+  systemNames: string[]
+  functionsScript: string
+  /** The error that ended R's start-up profile, told once. */
+  profileError: string | null
+  /** Where packages come from unless the user says otherwise. */
+  repository: string
+  /** All that R has shown so far. */
+  widgets: string[]
+}
+
 /** [west, south, east, north] in EPSG:4326. */
 export type Bbox = [number, number, number, number]
 export type ColumnInfo = {
