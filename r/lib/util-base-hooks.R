@@ -3,8 +3,6 @@
 # From this size on a text is written past the tap, see util-console.
 .LARGE_TEXT_BYTES <- 20000
 
-.INTERRUPTED_STATUS <- 130L
-
 .install_base_hooks <- function() {
   # Progress bars and pauses: no tap hears of an unfinished line.
   flush <- function(frame) .console()$flush()
@@ -39,8 +37,7 @@
   .rewrite_function("base", "file.choose", function(original) quote(
     stop("R can't ask for a file here. Write its path in quotes, or use Load Data in the toolbar.", call. = FALSE)
   ))
-  .hook_command("system", "command", when = quote(isFALSE(intern)))
-  .hook_command("system2", "env", when = quote(!isTRUE(stdout) && !isTRUE(stderr)))
+  .hook_commands()
 }
 
 .no_browser <- local(envir = baseenv(), function(text = "", condition = NULL, expr = TRUE, skipCalls = 0L) {
@@ -105,25 +102,4 @@
   body(f) <- new_body(body(f))
   .set_locked(name, f, asNamespace(package))
   if (package %in% .packages()) .set_locked(name, f, as.environment(paste0("package:", package)))
-}
-
-# `argument` names the text with which the command line begins.
-.hook_command <- function(name, argument, when) {
-  .hook_behind("base", name, .raise_command_interrupt, when, result = quote(invisible(.value)))
-  .hook_into("base", name, function(frame) .prefix_command(frame, argument), when)
-}
-
-# A command writes to the process's own output, which only the shell's log sees. And R ignores an
-# interrupt while it waits for one, so the command has to tell of it.
-.prefix_command <- function(frame, argument) {
-  start <- frame[[argument]]
-  file <- if (isTRUE(frame$wait) && is.character(start)) .console()$file_for_command()
-  if (is.null(file)) return(invisible())
-  prefix <- sprintf("exec >%s 2>&1; trap 'exit %d' INT; ", shQuote(file), .INTERRUPTED_STATUS)
-  frame[[argument]] <- paste0(prefix, paste(start, collapse = " "))
-}
-
-.raise_command_interrupt <- function(frame) {
-  if (!identical(frame$.value, .INTERRUPTED_STATUS)) return(invisible())
-  signalCondition(structure(list(), class = c("interrupt", "condition")))
 }

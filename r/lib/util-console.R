@@ -289,11 +289,12 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
   is_capturing <- FALSE
   printed <- character()
   command_file <- NULL
+  command_kind <- "stdout"
 
   collect <- function() {
     # system2() writes its `input` before the command begins.
     if (!is.null(command_file) && file.exists(command_file)) {
-      outbox$add("stdout", .bytes_as_text(readBin(command_file, "raw", file.size(command_file))))
+      outbox$add(command_kind, .bytes_as_text(readBin(command_file, "raw", file.size(command_file))))
       unlink(command_file)
       command_file <<- NULL
     }
@@ -384,10 +385,11 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
 
     bypass_tap = output$bypass_tap,
 
-    # A file for the output of a command that is about to run; NULL outside an evaluation.
-    file_for_command = function() {
+    # A file for what a command that is about to run writes, to be shown as `kind`; NULL outside an evaluation.
+    file_for_command = function(kind) {
       if (!is_capturing) return(NULL)
       send()
+      command_kind <<- kind
       command_file <<- tempfile(tmpdir = tempdir(check = TRUE))
     }
   )

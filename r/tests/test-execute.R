@@ -77,6 +77,17 @@ test_that("what a system command prints stands among the output", {
   expect_equal(text_of(result$messages, "stdout"), '[1] 1\na\nb\nc\n[1] "d"\n')
 })
 
+test_that("a command's complaints show although R reads its output, and R's warnings quote it as given", {
+  skip_on_os("windows")
+  reading <- c("system('echo lost >&2; exit 3', intern = TRUE)", "system2('ls', '-z', stdout = TRUE)")
+  quoted <- c("'echo lost >&2; exit 3' had status 3", "''ls' -z' had status 2")
+  for (i in rep(seq_along(reading), 3L)) {
+    result <- evaluate(sprintf("tryCatch(%s, warning = conditionMessage)", reading[[i]]))
+    expect_equal(result$reply$output, sprintf("[1] \"running command %s\"\n", quoted[[i]]))
+    expect_match(text_of(result$messages, "stderr"), c("^lost\n$", "invalid option")[[i]])
+  }
+})
+
 test_that("messages are numbered and a reply names the last one it caused", {
   result <- evaluate("print(1); message('x'); numbered <- 1")
   numbers <- vapply(result$messages, `[[`, 0L, "seq")
