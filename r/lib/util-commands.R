@@ -6,6 +6,7 @@
   setHook("tervik.command.warning", .quote_as_given)
   .hook_command("system", "command", is_read = quote(isTRUE(intern)))
   .hook_command("system2", "env", is_read = quote(isTRUE(stdout) || isTRUE(stderr)))
+  .hook_into("utils", "install.packages", function(frame) frame$system2 <- .run_visibly)
 }
 
 # `argument` names the text with which the command line begins, `is_read` tells whether R takes the output itself.
@@ -42,4 +43,14 @@
 .raise_command_interrupt <- function(frame) {
   if (!identical(frame$.value, .INTERRUPTED_STATUS)) return(invisible())
   signalCondition(structure(list(), class = c("interrupt", "condition")))
+}
+
+# system2() for what takes minutes: R can't look at a command's output while it waits for it.
+.run_visibly <- function(command, args, stdout = "", ..., env = character(), timeout = 0) {
+  if (!identical(stdout, "") || timeout > 0) return(system2(command, args, stdout, ..., env = env, timeout = timeout))
+  output <- pipe(paste(c(env, shQuote(command), args, "2>&1"), collapse = " "), "r")
+  on.exit(close(output))
+  while (length(line <- readLines(output, 1L, warn = FALSE)) > 0L) writeLines(line)
+  on.exit()
+  close(output)
 }

@@ -1,3 +1,13 @@
+make_package <- function(name, code) {
+  dir.create(file.path(name, "R"), recursive = TRUE)
+  write.dcf(file = file.path(name, "DESCRIPTION"), list(
+    Package = name, Version = "1.10.0", Title = paste("The", name, "one"), Description = "For a test.",
+    Author = "A", Maintainer = "A <a@example.org>", License = "MIT"
+  ))
+  file.create(file.path(name, "NAMESPACE"))
+  writeLines(code, file.path(name, "R", "code.R"))
+}
+
 # A repository of two source packages, one of which doesn't build.
 make_repository <- function(folder) {
   contrib <- file.path(folder, "src", "contrib")
@@ -7,13 +17,7 @@ make_repository <- function(folder) {
   )
   withr::local_dir(folder)
   for (name in names(code)) {
-    dir.create(file.path(name, "R"), recursive = TRUE)
-    write.dcf(file = file.path(name, "DESCRIPTION"), list(
-      Package = name, Version = "1.10.0", Title = paste("The", name, "one"), Description = "For a test.",
-      Author = "A", Maintainer = "A <a@example.org>", License = "MIT"
-    ))
-    file.create(file.path(name, "NAMESPACE"))
-    writeLines(code[[name]], file.path(name, "R", "code.R"))
+    make_package(name, code[[name]])
     utils::tar(file.path(contrib, paste0(name, "_1.10.0.tar.gz")), name, compression = "gzip")
   }
   tools::write_PACKAGES(contrib, fields = "Title")
@@ -88,6 +92,21 @@ test_that("a package that fails to build ends in an error, after the others were
     of_type(job$messages, "packages")[[1L]]$data$libraries[[1L]]$packages,
     list(list(name = "tiny", version = "1.10.0", loaded = FALSE, isBase = FALSE))
   )
+})
+
+test_that("install.packages() shows its output as it comes, and warns of a failure", {
+  skip_on_os("windows")
+  withr::local_dir(local_folder())
+  make_package("slow", "")
+  writeLines(c("#!/bin/sh", "echo compiling", "until [ -e ../go ]; do sleep 0.1; done", "exit 1"), "slow/configure")
+  Sys.chmod("slow/configure")
+  code <- sprintf("install.packages(%s, tempdir(), repos = NULL)", literal(file.path(getwd(), "slow")))
+  socket$drain()
+  request <- server$post_later("/r/execute", code = code)
+  wait_until(function() identical(socket$receive()$text, "compiling\n"))
+  file.create("go")
+  expect_true(request()$success)
+  expect_match(text_of(socket$drain(), "stderr"), "^Warning in install.packages.*had non-zero exit status")
 })
 
 test_that("attaching and detaching show in the console and the list", {
