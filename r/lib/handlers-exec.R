@@ -33,27 +33,43 @@ handle_execute <- function(body) {
     .failure_of(broadcast_env_if_changed())
     .failure_of(broadcast_packages_if_changed())
     if (is.null(failure)) return(.success_response(output = output))
+    message <- paste(conditionMessage(failure), collapse = "\n")
+    report <- .report_with_call(failure)
     # A reloaded page gets no reply, but messages.
-    if (!is.null(body[["page"]])) broadcast_system(list(type = "failure", text = failure, data = body["page"]))
-    json_response(list(success = FALSE, error = failure, output = output))
+    if (!is.null(body[["page"]])) {
+      broadcast_system(list(type = "failure", text = report %||% message, data = body["page"]))
+    }
+    json_response(c(list(success = FALSE, error = message, output = output), report = report))
   })
 }
 
-# The message of the error or interrupt that ended `expr`, else NULL.
+# The error, or whatever else ended `expr`, as an error; else NULL.
 .failure_of <- function(expr) {
   tryCatch(
     # stop() with a condition that is no error, such as a caught warning, prints it and leaves by "abort".
-    withRestarts(abort = function() "Execution was aborted", {
+    withRestarts(abort = function() simpleError("Execution was aborted"), {
       allowInterrupts(expr)
       NULL
     }),
-    error = function(e) paste(conditionMessage(e), collapse = "\n"),
-    interrupt = function(i) "Interrupted"
+    error = identity,
+    interrupt = function(i) simpleError("Interrupted")
   )
 }
 
-# R's parser refuses carriage returns on Linux.
-.parse_code <- function(code) parse(text = gsub("\r\n?", "\n", code), keep.source = TRUE, encoding = "UTF-8")
+# What R's own prompt says of an error that has a call, else NULL.
+.report_with_call <- function(error) {
+  call <- conditionCall(error)
+  if (!is.null(call) && !.is_top_level_call(call)) as.vector(sub("\n$", "", try(stop(error), silent = TRUE)))
+}
+
+.parse_code <- function(code) {
+  tryCatch(
+    # R's parser refuses carriage returns on Linux.
+    parse(text = gsub("\r\n?", "\n", code), keep.source = TRUE, encoding = "UTF-8"),
+    # Without the call, which is ours.
+    error = function(e) stop(conditionMessage(e), call. = FALSE)
+  )
+}
 
 .evaluate <- function(code) {
   expressions <- .parse_code(code)

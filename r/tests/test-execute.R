@@ -59,6 +59,19 @@ test_that("output, messages and warnings keep their order, and an error travels 
   expect_equal(server$execute("print(1); stop('e')")$output, "[1] 1\n")
 })
 
+test_that("an error is also told as at R's own prompt, if it names its call", {
+  reports <- c(
+    "df <- data.frame(x = 1); df$x + 'a'" = "Error in df$x + \"a\" : non-numeric argument to binary operator",
+    "parse(text = 'x +')" = "Error in parse(text = \"x +\") : <text>:2:0: unexpected end of input",
+    "f <- function() stop(strrep('long ', 15)); f()" = "Error in f() : \n  long long",
+    "stop('e')" = NA, "undefined" = NA, "1 +* 2" = NA
+  )
+  for (code in names(reports)) {
+    told <- server$execute(code)$report %||% NA
+    expect_equal(substr(told, 1L, nchar(reports[[code]])), reports[[code]], info = code)
+  }
+})
+
 test_that("a caught error that is passed on as a message or warning ends nothing", {
   result <- evaluate("e <- simpleError('caught'); message(e); warning(e); 1")
   expect_equal(result$reply$output, "[1] 1\n")

@@ -113,7 +113,7 @@ export async function ifAsSeen(
 export function runEdit(object: ViewedObject, sheet: Sheet, build: () => string, premises: Premises = {}) {
   try {
     const code = build()
-    return ifAsSeen(object, sheet, premises, async () => (await runCode(code)).success)
+    return ifAsSeen(object, sheet, premises, async () => (await runCode(code, { namesCall: false })).success)
   } catch (refusal) {
     return refuse(errorMessage(refusal))
   }

@@ -1,8 +1,8 @@
 /** What the R session server is asked and what it answers. */
 import type { FeatureCollection, Geometry } from 'geojson'
 
-/** A failed evaluation also gives what it had printed. */
-export type Failure = { success: false; error: string; output?: string }
+/** A failed evaluation also gives what it had printed, and R's report if that names the call that failed. */
+export type Failure = { success: false; error: string; report?: string; output?: string }
 export type ServerResponse<Fields = object> = ({ success: true } & Fields) | Failure
 
 export type SessionInfo = {

@@ -12,6 +12,8 @@ type RunOptions = {
   history?: boolean
   /** False leaves the failure to the caller, who shows it beside its cause. */
   reportError?: boolean
+  /** False for code that a panel wrote: the call that failed tells its user nothing. */
+  namesCall?: boolean
 }
 
 /** Shows code in the console as if the user had typed it. */
@@ -43,10 +45,10 @@ export function settled<Fields>(request: Promise<ServerResponse<Fields>>): Promi
 
 /** The one road from a panel into R: echo, input history, evaluation, error entry. Never fails. */
 export async function runCode(code: string, options: RunOptions = {}): Promise<RunResult> {
-  const { echo = code, history = true, reportError = true } = options
+  const { echo = code, history = true, reportError = true, namesCall = true } = options
   echoCode(echo, { history })
   const result = await settled(rClient.execute(code))
-  if (!result.success && reportError) reportFailure(result.error)
+  if (!result.success && reportError) reportFailure((namesCall && result.report) || result.error)
   return result
 }
 

@@ -14,7 +14,7 @@ const untilBroadcastsArrived = (response?: AxiosResponse) => untilMessage(Number
 /** R's messages quote code and calls, and with them the keys that stand there. */
 function hideSecretsIn(reply: unknown): void {
   if (!isJsonObject(reply)) return
-  for (const field of ['error', 'output']) {
+  for (const field of ['error', 'report', 'output']) {
     const text = reply[field]
     if (isText(text)) reply[field] = hideSecrets(text)
   }

@@ -51,7 +51,7 @@ export function handleMove({ object: { name }, envName }: PlacedObject, target: 
 
 export async function handleExport(placed: PlacedObject, format: ExportFormat): Promise<void> {
   const file = await desktopBridge.dialog.saveExportFile(format)
-  if (file) await runCode(buildExportCode(fullPath(placed), placed.object, format, file))
+  if (file) await runCode(buildExportCode(fullPath(placed), placed.object, format, file), { namesCall: false })
 }
 
 /** The code that puts `source` where the function lives. */

@@ -27,7 +27,7 @@ export function ResultColumn({ code, onDrawn, ...previewProps }: PreviewProps & 
 
   async function run() {
     setLastRun({ code })
-    setLastRun({ code, result: await runCode(code, { history: false }) })
+    setLastRun({ code, result: await runCode(code, { history: false, namesCall: false }) })
   }
 
   return (
