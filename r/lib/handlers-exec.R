@@ -77,6 +77,7 @@ handle_execute <- function(body) {
     for (i in seq_along(expressions)) {
       if (any(c("dev.off", "graphics.off") %in% all.names(expressions[i]))) .send_changed_plots()
       .console()$capture()
+      .tervik_env$warnings <- NULL
       result <- withVisible(eval(expressions[[i]], globalenv()))
       .set_locked(".Last.value", result$value, baseenv())
       if (result$visible) .print_value(result$value)
@@ -109,10 +110,32 @@ handle_execute <- function(body) {
   # From level 2 on, R turns the warning into an error.
   if (is.null(restart) || level >= 2L) return()
   if (level < 0L) invokeRestart(restart)
+  message <- paste(conditionMessage(condition), collapse = "")
   call <- conditionCall(condition)
-  place <- if (is.null(call) || .is_top_level_call(call)) "" else paste0(" in ", trimws(deparse(call, nlines = 1L)))
-  .console()$show_condition(paste0("Warning", place, ": ", paste(conditionMessage(condition), collapse = ""), "\n"))
+  if (.is_top_level_call(call)) call <- NULL
+  if (level == 0L) .note_warning(message, call)
+  place <- if (is.null(call)) "" else paste0(" in ", trimws(deparse(call, nlines = 1L)))
+  .console()$show_condition(paste0("Warning", place, ": ", message, "\n"))
   invokeRestart(restart)
+}
+
+# For warnings(), which has those of the last top-level expression that warned.
+.note_warning <- function(message, call) {
+  if (length(.tervik_env$warnings) >= getOption("nwarnings", 50L)) return()
+  .tervik_env$warnings <- c(.tervik_env$warnings, structure(list(call), names = message))
+  if (!exists("last.warning", envir = baseenv())) .make_last_warning()
+  assign("last.warning", .tervik_env$warnings, envir = baseenv())
+}
+
+# Only R itself can make this variable, which it does when its prompt first shows a warning.
+.make_last_warning <- function() {
+  shown <- getConnection(.sink_number("message"))
+  unseen <- file(nullfile(), "w")
+  on.exit(close(unseen))
+  .sink(unseen, type = "message")
+  .Internal(.dfltWarn("", NULL))
+  .Internal(printDeferredWarnings())
+  .sink(shown, type = "message")
 }
 
 .is_top_level_call <- function(call) identical(call, quote(eval(expressions[[i]], globalenv())))

@@ -72,6 +72,16 @@ test_that("an error is also told as at R's own prompt, if it names its call", {
   }
 })
 
+test_that("warnings() has those of the last top-level expression that warned", {
+  server$run("f <- function(x) { if (x > 2) warning('high'); x }; f(3); for (i in 1:60) f(i); f(1)")
+  expect_equal(server$run("length(warnings())"), "[1] 50\n")
+  expect_equal(server$run("options(warn = 1); f(4); options(warn = 0); warnings()[1]"), paste0(
+    "[1] 4\n", "Warning message:\nIn f(i) : high\n"
+  ))
+  server$run("warning('top')")
+  expect_equal(server$run("warnings()"), "Warning message:\ntop\n")
+})
+
 test_that("a caught error that is passed on as a message or warning ends nothing", {
   result <- evaluate("e <- simpleError('caught'); message(e); warning(e); 1")
   expect_equal(result$reply$output, "[1] 1\n")
