@@ -20,6 +20,7 @@
   ))
 
   .hide_own_sinks()
+  .hide_system_names()
 
   # R notes the calls of an error only when that reaches its prompt.
   .hook_into("base", "traceback", function(frame) frame$x <- .tervik_env$traceback, when = quote(is.null(x)))

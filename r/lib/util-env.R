@@ -59,9 +59,12 @@ resolve_env <- function(name) {
   .or_else(lapply(items, f), lapply(items, function(item) .or_else(f(item), fallback(item))))
 }
 
+# R's own, from before util-base-hooks: the hooked one hides the system names.
+.ls <- ls
+
 # The non-hidden objects of an environment, sorted by name. One that can't be read counts as NULL.
 .env_values <- function(env) {
-  names <- .or_else(ls(env), character())
+  names <- .or_else(.ls(env), character())
   read_one <- function(name) .or_else(get(name, envir = env, inherits = FALSE))
   .blank_as_null(.or_else(mget(names, envir = env), sapply(names, read_one, simplify = FALSE)))
 }

@@ -13,8 +13,19 @@
   list2env(values[!names(values) %in% names(globalenv())], globalenv())
 }
 
-# The system names that still hold the server's own value; any other is the user's by now.
-.intact_system_names <- function() {
+# The system names, all or `among` these, that still hold the server's own value; any other is the user's by now.
+.intact_system_names <- function(among = names(.tervik_env$system_values)) {
   values <- .tervik_env$system_values
-  Filter(function(name) identical(.or_else(globalenv()[[name]]), values[[name]]), names(values))
+  is_intact <- function(name) identical(.or_else(globalenv()[[name]]), values[[name]])
+  Filter(is_intact, intersect(among, names(values)))
+}
+
+# R's own lists of the workspace have what the user made.
+.hide_system_names <- function() {
+  hide_in <- function(names) setdiff(names, .intact_system_names(names))
+  # Unsorted, the list is that of names(), as R promises.
+  for (name in c("ls", "objects")) .hook_behind("base", name, when = quote(isTRUE(sorted)), function(frame) {
+    if (identical(frame$envir, globalenv())) frame$.value <- hide_in(frame$.value)
+  })
+  .hook_into("base", "save.image", function(frame) frame$save <- function(list, ...) save(list = hide_in(list), ...))
 }

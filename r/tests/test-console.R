@@ -76,3 +76,14 @@ test_that("a profile that leaves callers out doesn't end R", {
   server$run("for (i in 1:3) { Rprof('x.out', 0.001, filter.callframes = TRUE); for (j in 1:100) rnorm(1e4); Rprof(NULL) }")
   expect_match(server$run("rownames(summaryRprof('x.out')$by.total)"), "rnorm")
 })
+
+test_that("R's own lists of the workspace have what the user made, also under a name of the server's", {
+  server$run("rm(list = ls()); x <- 1; route <- 2")
+  # From the second call on R runs a compiled copy.
+  for (i in 1:3) {
+    expect_equal(server$run("cat(ls(), ls(pattern = '^r'), (function(z) ls())())"), "route x route z")
+    expect_equal(server$run("save.image('x.RData'); cat(setdiff(sort(load('x.RData')), '.Random.seed'))"), "route x")
+  }
+  server$run("rm(list = ls())")
+  expect_equal(server$run("ls(); is.function(route)"), "character(0)\n[1] TRUE\n")
+})
