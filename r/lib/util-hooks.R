@@ -10,6 +10,8 @@
     keep.source = TRUE,
     showErrorCalls = FALSE
   )
+  # Else Python prints to the process's own output.
+  Sys.setenv(RETICULATE_REMAP_OUTPUT_STREAMS = "1")
   setHook("before.plot.new", .before_base_plot)
   setHook("before.grid.newpage", .before_new_page)
   .refuse_terminal_editors()
