@@ -8,8 +8,11 @@
     pager = .show_in_console,
     # As in an interactive session: a function keeps its comments, and no error lists the server's calls.
     keep.source = TRUE,
-    showErrorCalls = FALSE
+    showErrorCalls = FALSE,
+    shiny.launch.browser = getOption("shiny.launch.browser", TRUE)
   )
+  .view_when_printed("htmlwidgets", "htmlwidget")
+  .view_when_printed("gt", "gt_tbl")
   # Else Python prints to the process's own output.
   Sys.setenv(RETICULATE_REMAP_OUTPUT_STREAMS = "1")
   setHook("before.plot.new", .before_base_plot)
@@ -26,6 +29,17 @@
   # Rscript can't ask which mirror to use, so install.packages() would fail without one.
   repos <- getOption("repos")
   options(repos = replace(repos, repos == "@CRAN@", CRAN_REPOSITORY))
+}
+
+# R isn't interactive, where print() of these opens nothing, or shows their HTML. A report that is being knit has its own
+# way to take them.
+.view_when_printed <- function(package, class) {
+  view <- function(...) {
+    method <- utils::getS3method("print", class, envir = asNamespace(package))
+    formals(method)$view <- quote(!isTRUE(getOption("knitr.in.progress")))
+    registerS3method("print", class, method, asNamespace(package))
+  }
+  if (isNamespaceLoaded(package)) view() else setHook(packageEvent(package, "onLoad"), view)
 }
 
 .register_widget <- function(file, kind = NULL) {

@@ -87,3 +87,16 @@ test_that("R's own lists of the workspace have what the user made, also under a 
   server$run("rm(list = ls())")
   expect_equal(server$run("ls(); is.function(route)"), "character(0)\n[1] TRUE\n")
 })
+
+test_that("a widget that a loop or script prints is shown once, and a report being knit keeps its own", {
+  skip_if_not_installed("plotly")
+  server$run("p <- plotly::plot_ly(x = 1, y = 1, type = 'scatter', mode = 'markers'); writeLines('print(p)', 'script.R')")
+  shown <- function(code) {
+    socket$drain()
+    server$run(code)
+    length(of_type(socket$drain(), "widget"))
+  }
+  expect_equal(shown("for (i in 1:3) print(p)"), 3L)
+  expect_equal(shown("source('script.R'); print(p); p"), 3L)
+  expect_equal(shown("writeLines(c('```{r}', 'print(p)', '```'), 'a.Rmd'); knitr::knit('a.Rmd', quiet = TRUE)"), 0L)
+})
