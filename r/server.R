@@ -60,7 +60,8 @@ local(envir = new.env(parent = baseenv()), {
     if (!is.na(shell_pid) && is.na(tools::psnice(shell_pid))) quit(save = "no", runLast = FALSE)
     # httpuv keeps each request's body there: after unlink(tempdir(), TRUE) no code would get through.
     if (!dir.exists(tempdir())) dir.create(tempdir(), mode = "0700")
-    later::run_now(0.05, all = FALSE)
+    # R's own help server answers only while R sleeps.
+    if (!later::run_now(0.05, all = FALSE)) Sys.sleep(0.001)
   }
 
   announce <- function(...) {

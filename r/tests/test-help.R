@@ -52,3 +52,9 @@ test_that("a package shows its exports and vignettes", {
     server$post("/help/vignette", package = "httr2", name = "../html/00Index"), 404L, "not available"
   )
 })
+
+test_that("R's own help server answers while nothing runs", {
+  address <- sprintf("http://127.0.0.1:%d/library/stats/html/lm.html", server$value("tools::startDynamicHelp(NA)"))
+  page <- curl::curl_fetch_memory(address, curl::new_handle(noproxy = "*", timeout = 60L))
+  expect_match(rawToChar(page$content), "Fitting Linear Models")
+})
