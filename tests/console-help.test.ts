@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
+import { tabTitles } from './support/core'
 import { offered } from './support/editor'
 
 let app: App
@@ -49,6 +50,14 @@ describe('the console', () => {
     await expect.poll(texts).toEqual(['a', '', 'Fitting...done', '3'])
   })
 
+  test('opens a table that has a name with View(), and names the call of an error', async () => {
+    await app.run('towns <- data.frame(n = 1:2); View(towns)')
+    await expect.poll(() => tabTitles(app)).toContain('towns [data.frame]')
+    await app.run('towns$n + "a"')
+    const text = 'Error in towns$n + "a" : non-numeric argument to binary operator'
+    expect(await lastEntry()).toEqual({ type: 'error', text })
+  })
+
   test('sends nothing while an input method composes', async () => {
     await input().fill('1')
     await input().dispatchEvent('keydown', { key: 'Enter', isComposing: true })
@@ -77,7 +86,7 @@ describe('the console', () => {
     expect(await lastEntry()).toEqual({ type: 'output', text: '[1] 2' })
   })
 
-  test.each(['system("sleep 600; true")', 'system2("sleep", "600")'])(
+  test.each(['system("sleep 600; true")', 'system2("sleep", "600")', 'system("sleep 600", intern = TRUE)'])(
     'interrupts %s and the code behind it, but no background job',
     async (command) => {
       const sleeping = (seconds: number) => app.shell.processes().some(({ command }) => command === `sleep ${seconds}`)

@@ -54,10 +54,22 @@
     .hook_into(package, name, hook)
   }
   instead("utils", "View", function(frame) {
-    force(frame$x)
+    name <- eval(quote(substitute(x)), frame)
+    place <- .place_of_table(frame$x, name)
+    if (!is.null(place)) {
+      class <- if (inherits(frame$x, "tbl_dbi")) "tbl_dbi" else .first_class(frame$x)
+      return(broadcast_system(list(type = "view", data = list(name = as.character(name), env = place, class = class))))
+    }
     cat("To see a table, right-click it in the Environment panel and choose View/Edit.\n")
   })
   for (name in c("x11", "X11")) instead("grDevices", name, function(frame) .open_capture_device())
+}
+
+# Where the window finds the table `x` by that name: the workspace or an attached package, else NULL.
+.place_of_table <- function(x, name) {
+  if (!is.name(name) || !(is.data.frame(x) || is.matrix(x) || inherits(x, "tbl_dbi"))) return(NULL)
+  holds_it <- function(place) identical(get0(as.character(name), as.environment(place), inherits = FALSE), x)
+  Find(holds_it, grep("^([.]GlobalEnv$|package:)", search(), value = TRUE))
 }
 
 # Scripts begin by popping all sinks or closing all connections, and would print into the void from there on.

@@ -47,10 +47,18 @@ test_that("browser() says that it can't stop, and later loops run as before", {
   expect_equal(server$run("for (i in 1:2) { print(i) }"), "[1] 1\n[1] 2\n")
 })
 
+test_that("View() opens a table that has a name, and tells what to do with any other", {
+  server$run("df <- data.frame(a = 1); f <- function(df) View(df)")
+  socket$drain()
+  server$run("for (i in 1:3) View(df); View(iris)")
+  viewed <- lapply(of_type(socket$drain(), "view"), function(message) unlist(message$data))
+  df <- c(name = "df", env = ".GlobalEnv", class = "data.frame")
+  expect_equal(viewed, list(df, df, df, c(name = "iris", env = "package:datasets", class = "data.frame")))
+  for (code in c("View(head(df))", "f(head(iris))", "View(f)")) expect_match(server$run(code), "choose View/Edit")
+})
+
 test_that("what would open a frozen window or wait for a terminal doesn't", {
   server$run("df <- data.frame(a = 1); f <- function() 1")
-  socket$drain()
-  expect_match(server$run("View(df)"), "choose View/Edit")
   server$run("x11(width = 4); options(device = 'X11'); plot(1); dev.new(); plot(2)")
   expect_equal(sum(field(socket$drain(), "type") == "plot"), 2L)
   for (code in c("f <- edit(f)", "fix(f)", "vi(f)", "file.edit('script.R')")) {

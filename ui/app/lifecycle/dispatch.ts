@@ -1,7 +1,9 @@
 import { PAGE } from '@/core/r/client'
+import { rName } from '@/core/r/code'
 import type { EnvironmentEntry, PackageLibrary } from '@/core/r/protocol'
 import { consoleError } from '@/core/r/run'
 import { isText, member } from '@/core/records'
+import { openDataViewer } from '@/core/stores/editor'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { usePackagesStore } from '@/core/stores/packages'
 import { useSessionStore } from '@/core/stores/session'
@@ -10,6 +12,8 @@ import { showWidget, usePlottingStore } from '@/plots/store'
 import { renewInvalidatedRaster } from '@/styling/raster-layers'
 
 const isEnvironment = (data: unknown): data is EnvironmentEntry => isText(member(data, 'name'))
+const isViewed = (data: unknown): data is { name: string; env: string; class: string } =>
+  ['name', 'env', 'class'].every((field) => isText(member(data, field)))
 const hasLibraries = (data: unknown): data is { libraries: PackageLibrary[] } =>
   Array.isArray(member(data, 'libraries'))
 
@@ -30,6 +34,8 @@ export function dispatchMessage(type: string, text: string, data: unknown): void
     usePackagesStore.getState().setLibraries(data.libraries)
   } else if (type === 'widget' && isText(widgetId)) {
     showWidget(widgetId)
+  } else if (type === 'view' && isViewed(data)) {
+    openDataViewer(data.name, data.env, data.class, rName(data.name))
   } else if (type === 'raster_layer_invalidated' && isText(layerId)) {
     void renewInvalidatedRaster(layerId)
   } else if (type === 'failure') {
