@@ -111,8 +111,12 @@
 }
 
 .rewrite_function <- function(package, name, new_body) {
-  f <- get(name, envir = asNamespace(package))
+  original <- get(name, envir = asNamespace(package))
+  f <- original
   body(f) <- new_body(body(f))
+  # Printed, it reads as R's own.
+  source <- attr(original, "srcref")
+  attr(f, "srcref") <- source %||% attr(eval(parse(text = deparse(original), keep.source = TRUE)), "srcref")
   .set_locked(name, f, asNamespace(package))
   if (package %in% .packages()) .set_locked(name, f, as.environment(paste0("package:", package)))
 }

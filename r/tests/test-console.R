@@ -15,6 +15,7 @@ test_that("whole outputs are those of plain Rscript", {
     "print(list('\"a\"\\t', 'Zürich', NA_character_), quote = FALSE, na.print = '-')",
     "f <- function(x) sum((x - 2)^2); nlm(f, c(10, 10), print.level = 2)",
     "{ invisible(system('true')); print(list(pi, exp(1)), digits = 15) }",
+    "writeLines(grep('^<', capture.output(ls, cat, system2, install.packages), value = TRUE, invert = TRUE))",
     "summary(aov(yield ~ block + N * P, npk)); ftable(Titanic); str(iris); AirPassengers"
   )
   script <- file.path(server$home, "cases.R")
