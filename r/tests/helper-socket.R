@@ -26,11 +26,14 @@ local_socket <- function(port, token, query = "", frame = parent.frame()) {
   while (!endsWith(rawToChar(head), "\r\n\r\n")) head <- c(head, read_bytes(1L))
 
   receive <- function() {
-    is_close <- read_number(1L) %% 16L == 8L
+    opcode <- read_number(1L) %% 16L
     size <- read_number(1L)
     size <- if (size == 126L) read_number(2L) else if (size == 127L) read_number(8L) else size
     payload <- read_bytes(size)
-    if (!is_close) parse_json_bytes(payload)
+    # httpuv asks now and then whether we are still there.
+    if (opcode == 9L) return(receive())
+    # 8 is the close.
+    if (opcode != 8L) parse_json_bytes(payload)
   }
 
   until <- function(type) {
