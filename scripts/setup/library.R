@@ -23,6 +23,21 @@ repositories <- function() {
 
 version_of <- function(name) tryCatch(format(packageVersion(name)), error = function(e) "")
 
+# Gives the log of each build, by package.
+build <- function(names, library) {
+  logs <- tempfile()
+  cores <- as.integer(Sys.getenv("TERVIK_CORES"))
+  install.packages(names, library, repos = repositories(), Ncpus = cores, keep_outputs = logs)
+  files <- list.files(logs, full.names = TRUE)
+  stats::setNames(lapply(files, readLines, warn = FALSE), sub("[.]out$", "", basename(files)))
+}
+
+# The installed packages that lack what another one imports from them. It may have asked for no version, and R compares
+# nothing else.
+blamed_in <- function(log) {
+  unique(unlist(regmatches(log, gregexpr("(?<=exported by 'namespace:)[^']+", log, perl = TRUE))))
+}
+
 commands <- list(
   describe = function(names) {
     answer(":home", R.home())
@@ -43,7 +58,15 @@ commands <- list(
     dir.create(library, recursive = TRUE, showWarnings = FALSE)
     .libPaths(c(library, .libPaths()))
     options(timeout = 600)
-    install.packages(arguments[-1], library, repos = repositories(), Ncpus = as.integer(Sys.getenv("TERVIK_CORES")))
+    wanted <- arguments[-1]
+    renewed <- character()
+    while (length(wanted) > 0) {
+      logs <- build(wanted, library)
+      is_done <- vapply(logs, function(lines) any(startsWith(lines, "* DONE")), NA)
+      too_old <- setdiff(blamed_in(unlist(logs[!is_done])), renewed)
+      renewed <- c(renewed, too_old)
+      wanted <- if (length(too_old) > 0) c(too_old, setdiff(wanted, names(logs)[is_done]))
+    }
   }
 )
 
