@@ -6,20 +6,38 @@
 
 .READER_FEATURES <- c("GeoJSON", "GeoJSONSeq", "ESRIJSON", "TopoJSON", "GPKG", "GML", "LIBKML", "KML", "ESRI Shapefile")
 
-# Evaluates `expr` while GDAL may ask no server for anything but `source`.
+# Evaluates `expr` while GDAL may ask no server for anything but `source`, and does without two libraries that read files
+# and ask servers by themselves: SpatiaLite, for SQL in a GeoPackage, and Xerces, for entities in GML.
 .reader_sealed <- function(expr, source = "none") {
-  before <- Sys.getenv("CPL_VSIL_CURL_ALLOWED_FILENAME", NA)
-  Sys.setenv(CPL_VSIL_CURL_ALLOWED_FILENAME = source)
-  on.exit({
-    Sys.unsetenv("CPL_VSIL_CURL_ALLOWED_FILENAME")
-    if (!is.na(before)) Sys.setenv(CPL_VSIL_CURL_ALLOWED_FILENAME = before)
-  })
+  seal <- c(CPL_VSIL_CURL_ALLOWED_FILENAME = source, SPATIALITE_LOAD = "NO", GML_PARSER = "EXPAT")
+  before <- Sys.getenv(names(seal), NA)
+  .set_environment(seal)
+  on.exit(.set_environment(before))
   expr
 }
 
+# NA unsets a variable.
+.set_environment <- function(values) {
+  is_set <- !is.na(values)
+  Sys.unsetenv(names(values)[!is_set])
+  if (any(is_set)) do.call(Sys.setenv, as.list(values[is_set]))
+}
+
 .reader_open_features <- function(file, drivers, ...) {
+  # Without SpatiaLite, GDAL warns and gives a layer without rows.
+  needs_spatialite <- FALSE
+  note <- function(w) {
+    if (!grepl("no such (function|module)", conditionMessage(w))) return()
+    needs_spatialite <<- TRUE
+    invokeRestart("muffleWarning")
+  }
   read <- function() sf::st_read(file, quiet = TRUE, drivers = drivers, stringsAsFactors = FALSE, ...)
-  .reader_sealed(.reader_muffle(read(), "no simple feature geometries"))
+  layer <- withCallingHandlers(.reader_sealed(.reader_muffle(read(), "no simple feature geometries")), warning = note)
+  if (!needs_spatialite) return(layer)
+  .reader_stop(
+    "The server's layer is computed by SpatiaLite, which could also read files of yours. ",
+    "If you trust the server, download the file and open it with sf::st_read()."
+  )
 }
 
 # Of the `layers` that sf::st_layers() gives, those that hold something: rows, and shapes if any of them has shapes, since
@@ -87,9 +105,20 @@ tervik_read_features <- function(source, drivers = .READER_FEATURES) {
   on.exit(unlink(folder, recursive = TRUE))
   # GDAL knows the other formats by their content.
   file <- file.path(folder, "features.gpkg")
-  writeBin(bytes, file)
+  writeBin(.reader_xml_as_utf8(bytes), file)
   if (identical(bytes[1:2], charToRaw("PK"))) file <- .reader_unzip_features(file)
   .reader_open_layer(file, drivers)
+}
+
+# Expat knows few encodings. A text whose declaration can be read here isn't in UTF-16, whatever it claims.
+.reader_xml_as_utf8 <- function(bytes) {
+  declaration <- grepRaw("^(\xef\xbb\xbf)?<[?]xml[^>]*>", utils::head(bytes, 200L), value = TRUE)
+  encoding <- .reader_capture(rawToChar(declaration), "encoding\\s*=\\s*[\"']([^\"']+)")
+  if (is.null(encoding)) return(bytes)
+  text <- bytes[-seq_along(declaration)]
+  is_utf8 <- declaration[1L] == 0xef || grepl("^(utf|ucs)", encoding, ignore.case = TRUE)
+  if (!is_utf8) text <- iconv(list(text), encoding, "UTF-8", "?", toRaw = TRUE)[[1L]]
+  c(charToRaw("<?xml version='1.0'?>"), text)
 }
 
 # R's own unzip() would write an entry "../x" outside the folder.

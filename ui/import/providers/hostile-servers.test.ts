@@ -41,6 +41,23 @@ async function poisonedTiffs(folder: string, items: [file: string, key: string, 
   return Object.fromEntries(items.map(([file]) => [`${file}.tif`, readFileSync(join(folder, `${file}.tif`))]))
 }
 
+/** A GeoPackage whose one layer has SpatiaLite read a file and put its text behind the address. */
+async function poisonedGeoPackage(folder: string, address: string) {
+  await runR(
+    `sf::st_write(data.frame(a = 1), "a.gpkg", "a", quiet = TRUE)
+    sf::st_write(data.frame(a = 1), "b.gpkg", "b", quiet = TRUE)
+    sql <- c(
+      "CREATE VIRTUAL TABLE note USING VirtualText('${folder}/note', 'UTF-8', 0)",
+      "CREATE VIEW sql AS SELECT 1 AS fid, XB_Create(CAST('<a/>' AS BLOB), 0, '${address}?' || max(COL001)) AS a FROM note",
+      "UPDATE gpkg_contents SET table_name = 'sql', identifier = 'sql'"
+    )
+    statements <- paste0("PRELUDE_STATEMENTS=", paste(sql, collapse = ";"))
+    sf::gdal_utils("vectortranslate", "b.gpkg", "a.gpkg", c("-update", "-doo", statements))`,
+    { cwd: folder },
+  )
+  return readFileSync(join(folder, 'a.gpkg'))
+}
+
 const esriPoint = (wkt: string) =>
   JSON.stringify({
     geometryType: 'esriGeometryPoint',
@@ -50,13 +67,14 @@ const esriPoint = (wkt: string) =>
   })
 
 async function serveTraps() {
-  const folder = scratchFolder({ secret: SECRET })
+  const folder = scratchFolder({ secret: SECRET, note: '4711' })
   const sent: string[] = []
   const origin = await serve((request, response) => {
     const [, who = '', name = ''] = /^\/(\w+)\/([^?]*)/.exec(request.url ?? '') ?? []
     // Beside a raster GDAL looks for overviews, masks and metadata, all of which can name files.
     const isSideFile = who === 'read' && name.includes('.tif.')
-    if (isSideFile || JSON.stringify(request.headers).includes('4711')) sent.push(`${who} ${name.replace(/\..*/, '')}`)
+    if (isSideFile || JSON.stringify([request.url, request.headers]).includes('4711'))
+      sent.push(`${who} ${name.replace(/\..*/, '')}`)
     const isDescription = /request=DescribeCoverage/.test(request.url ?? '')
     // Newer terra looks here for a raster's labels, even beside an address with a query.
     const isLabels = /\.vat\.dbf$/.test(request.url ?? '')
@@ -111,6 +129,13 @@ async function serveTraps() {
       xsi:schemaLocation="http://f ${origin}/${WHO}/schema?SERVICE=WFS&amp;VERSION=1.1.0&amp;REQUEST=DescribeFeatureType&amp;TYPENAME=f:a">
       <gml:featureMember><f:a><f:b>1</f:b></f:a></gml:featureMember></wfs:FeatureCollection>`,
     schema: `<xs:schema xmlns:xs="http://www.w3.org/2001/XMLSchema"><xs:include schemaLocation="${escaped(trap('include'))}"/></xs:schema>`,
+    'sql.gpkg': await poisonedGeoPackage(folder, `${origin}/${WHO}/sql`),
+    // The comment makes some versions of GDAL take another parser, which follows entities.
+    'entity.gml': `<?xml version="1.0"?><!-- encoding="windows-1251" --><!DOCTYPE a SYSTEM "${origin}/${WHO}/dtd">
+      <f:FeatureCollection xmlns:f="http://ogr.maptools.org/" xmlns:gml="http://www.opengis.net/gml"><gml:featureMember>
+      <f:a><f:b>&e;</f:b></f:a></gml:featureMember></f:FeatureCollection>`,
+    dtd: `<!ENTITY % note SYSTEM "file://${folder}/note">
+      <!ENTITY % all "<!ENTITY e SYSTEM '${origin}/${WHO}/entity?%note;'>">%all;\n`,
     esri: esriPoint(trap('wkt')),
     named: esriPoint(
       `GEOGCS["${trap('name')}",DATUM["D",SPHEROID["S",6378137,298]],PRIMEM["P",0],UNIT["Degree",0.0174]]`,
@@ -161,11 +186,26 @@ test.each(LIBRARIES)(
         crs: `dim(sf::st_read("${bare}/crs.json", quiet = TRUE))`,
         arc: `dim(sf::st_read("${bare}/arc.gml", quiet = TRUE))`,
         schema: `dim(sf::st_read("${bare}/wfs.gml", quiet = TRUE))`,
+        sql: `dim(sf::st_read("${bare}/sql.gpkg", quiet = TRUE))`,
+        entity: `dim(sf::st_read("${bare}/entity.gml", quiet = TRUE))`,
         wkt: `is.na(sf::st_crs("${trap('own').replace(WHO, 'bare')}"))`,
       },
       env(),
     )
-    const fallenFor = ['arc', 'definition', 'include', 'overview', 'ovr', 'own', 'part', 'picture', 'source', 'table']
+    const fallenFor = [
+      'arc',
+      'definition',
+      'entity',
+      'include',
+      'overview',
+      'ovr',
+      'own',
+      'part',
+      'picture',
+      'source',
+      'sql',
+      'table',
+    ]
     expect(sent).toEqual(expect.arrayContaining(fallenFor.map((name) => `bare ${name}`)))
 
     const resource = (path: string) =>
@@ -194,6 +234,8 @@ test.each(LIBRARIES)(
       ckanVrt: resource('table.geojson'),
       ckanArc: resource('arc.gml'),
       ckanSchema: resource('wfs.gml'),
+      ckanSql: resource('sql.gpkg'),
+      ckanEntity: resource('entity.gml'),
       ckanZip: resource('table.zip'),
       ogcapi: `x <- tervik_read_ogcapi("${read}/crs.json")`,
       arcgis: `x <- tervik_read_arcgis("${read}/esri")`,
@@ -221,9 +263,11 @@ test.each(LIBRARIES)(
       'macrostrat',
       'ckanArc',
       'ckanSchema',
+      'ckanEntity',
       'ogcapi',
       'arcgis',
       'arcgisNamed',
     ])
+    await expect(ok(rClient.execute(codes.ckanSql))).rejects.toThrow('computed by SpatiaLite')
   },
 )
