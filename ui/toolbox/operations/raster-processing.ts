@@ -70,13 +70,12 @@ export const processingOps = yielding('raster', [
       output('_clip', 'r'),
     ],
     expression(v, meta) {
-      if (v.by !== 'extent')
-        return call(
-          'terra::crop',
-          rr(v, meta),
-          matchedLayer(v, meta, 'v', 'if_far = stop'),
-          v.mask !== 'false' && 'mask = TRUE',
-        )
+      if (v.by !== 'extent') {
+        const layer = matchedLayer(v, meta, 'v', 'if_far = stop')
+        const cropped = call('terra::crop', rr(v, meta), layer)
+        // Asked for both at once, terra 1.8-29 spoils the raster where the layer reaches beyond it.
+        return v.mask === 'false' ? cropped : call('terra::mask', cropped, layer)
+      }
       const bounds = Object.entries(BOUNDS).map(([bound, fallback]) => num(v[bound], fallback))
       return call('terra::crop', rr(v, meta), call('terra::ext', ...bounds))
     },
