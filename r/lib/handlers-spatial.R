@@ -30,7 +30,8 @@ handle_spatial_list <- function() {
   if (is.na(class)) return(NULL)
   if (class == "SpatRaster") {
     dims <- c(terra::nrow(x), terra::ncol(x))
-    return(list(class = class, nBands = terra::nlyr(x), dims = dims, crs = .tervik_short_crs(x)))
+    info <- list(class = class, nBands = terra::nlyr(x), dims = dims, crs = .tervik_short_crs(x))
+    return(c(info, isUint32 = if (.tervik_raster_has_uint32(x)) TRUE))
   }
   if (class == "geos_geometry") {
     types <- setdiff(toupper(geos::geos_type(x)), NA)

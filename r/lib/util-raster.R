@@ -141,6 +141,11 @@
   replace(types, !nzchar(types), "FLT8S")
 }
 
+# terra makes numbers of the missing cells of this type when it computes new ones between them.
+.tervik_raster_has_uint32 <- function(raster) {
+  "INT4U" %in% terra::datatype(raster)
+}
+
 .tervik_raster_is_scaled <- function(raster) {
   scaling <- terra::scoff(raster)
   any(scaling[, 1L] != 1, scaling[, 2L] != 0)
@@ -213,9 +218,12 @@ tervik_match_crs <- function(x, raster, if_far = message) {
 # and the blend of two would be a third one, so by default bands of them are taken from the nearest cell.
 tervik_project_raster <- function(x, crs, method = ifelse(.tervik_raster_whole_bands(x), "near", "bilinear")) {
   bands <- split(seq_len(terra::nlyr(x)), method)
+  storage <- if (.tervik_raster_has_uint32(x)) list(datatype = "FLT8S")
   project <- function() {
-    if (length(bands) == 1L) return(terra::project(x, crs, method = names(bands)))
-    parts <- lapply(names(bands), function(method) terra::project(x[[bands[[method]]]], crs, method = method))
+    if (length(bands) == 1L) return(terra::project(x, crs, method = names(bands), wopt = storage))
+    parts <- lapply(names(bands), function(method) {
+      terra::project(x[[bands[[method]]]], crs, method = method, wopt = storage)
+    })
     do.call(c, parts)[[order(unlist(bands))]]
   }
   is_placed <- nzchar(terra::crs(x))

@@ -36,6 +36,8 @@ export type DatasetMeta = {
   crs?: string | null
   /** For an sf object; other tables tell it by their class. */
   isGrouped?: boolean
+  /** For a raster with cells of terra's type "INT4U". */
+  isUint32?: boolean
 }
 
 /** By field id, for the dataset fields that aren't empty. */

@@ -7,8 +7,12 @@ import { GLOBAL_ENV } from '@/core/r/code'
 import type { EnvironmentListing } from '@/core/r/protocol'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { type Selections, useSelectionStore } from '@/map/model/selection-store'
+import type { DatasetMeta } from './model'
 
-export type DatasetFacts = { columns: readonly ColumnDescriptor[]; crs?: string | null; isGrouped?: boolean }
+export type DatasetFacts = { columns: readonly ColumnDescriptor[] } & Pick<
+  DatasetMeta,
+  'crs' | 'isGrouped' | 'isUint32'
+>
 
 export type Session = {
   environments: EnvironmentListing
@@ -27,11 +31,10 @@ const lookUpSpatialObjects = remembered(async () => {
 
 async function layerFacts(address: ObjectAddress): Promise<Omit<DatasetFacts, 'columns'>> {
   const object = objectAt(useEnvironmentStore.getState().environments, address)
-  if (object?.tvikProxy) return { crs: object.tvikProxy.crs }
-  if (object?.class !== 'sf') return {}
+  if (object?.class !== 'sf' && object?.class !== 'SpatRaster') return { crs: object?.tvikProxy?.crs }
   const objects = await lookUpSpatialObjects({ accessPath: '', envName: GLOBAL_ENV })
   const layer = objects.find(({ name, envName }) => name === object.name && envName === address.envName)
-  return { crs: layer?.crs, isGrouped: layer?.isGrouped }
+  return { crs: layer?.crs, isGrouped: layer?.isGrouped, isUint32: layer?.isUint32 }
 }
 
 async function lookUpFacts(address: ObjectAddress): Promise<DatasetFacts> {

@@ -87,6 +87,8 @@ export type SpatialObjectInfo = {
   isGrouped?: boolean
   nBands?: number
   dims?: [number, number]
+  /** Has cells of terra's type "INT4U". */
+  isUint32?: boolean
 }
 
 /** A geometry column with the table around it, or a bare vector of geometries. */

@@ -97,6 +97,7 @@ grid4 <- function(values, shift = 0) {
 elev <- terra::rast(system.file("ex/elev.tif", package = "terra"))
 g <- grid4(1:16)
 holed <- grid4(replace(1:16, 6, NA))
+whole <- terra::writeRaster(holed, "whole.tif", datatype = "INT4U")
 island <- grid4(replace(rep(NA, 16), c(6, 7), c(6, 7)))
 east <- grid4(100, shift = 2)
 slope <- grid4(rep(0:3 * 100, 4))

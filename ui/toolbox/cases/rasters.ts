@@ -6,6 +6,8 @@ const cells = (list: string) => `near(cells(out), c(${list}))`
 const kept = (list: string) => `near(stats::na.omit(cells(out)), c(${list}))`
 const cell = (index: number, value: string) => `near(cells(out)[${index}], ${value})`
 const FILE = 'cells(terra::rast("output.tif"))'
+// The gap among the cells 1 to 16 is still one.
+const STILL_HOLED = 'max(cells(out), na.rm = TRUE) <= 16 && anyNA(cells(out))'
 const ANOTHER_CRS = /reproject it first/
 
 export const RASTER_CASES: Case[] = [
@@ -19,6 +21,7 @@ export const RASTER_CASES: Case[] = [
     { r: 'church', crs: '28992' },
     'near(colMeans(terra::xyFromCell(out, 1:terra::ncell(out))), c(155000, 463000), 1e-4)',
   ],
+  ['raster-project', { r: 'whole', crs: '4326', method: 'near' }, STILL_HOLED],
   ['raster-crop', { ...g, v: 'strips' }, `terra::ncell(out) == 6 && ${kept('10, 11, 14, 15, 16')}`],
   ['raster-crop', { ...g, v: 'spots_deg', mask: 'false' }, 'terra::ncell(out) > 1 && !anyNA(cells(out))'],
   ['raster-crop', { ...g, by: 'extent', xmin: '5e5', xmax: '500200', ymin: '4e6', ymax: '4000100' }, cells('13, 14')],
@@ -27,11 +30,13 @@ export const RASTER_CASES: Case[] = [
   ['raster-mask', { ...g, by: 'raster', mr: 'elev' }, ANOTHER_CRS],
   ['raster-resample', { ...g, template: 'east', method: 'near' }, kept('3, 4, 7, 8, 11, 12, 15, 16')],
   ['raster-resample', { ...g, by: 'res', res: '50', method: 'near' }, 'near(cells(out)[1:4], c(1, 1, 2, 2))'],
+  ['raster-resample', { r: 'whole', by: 'res', res: '50', method: 'near' }, STILL_HOLED],
   ['raster-resample', { ...g, template: 'elev' }, ANOTHER_CRS],
   ['raster-aggregate', { r: 'holed', fun: 'sum' }, cells('8, 22, 46, 54')],
   ['raster-aggregate', { r: 'shares', fun: 'modal' }, cells('0.2, 0.2, 0.4, 0.4')],
   ['raster-aggregate', { ...g, fun: 'sd' }, cell(1, 'sd(c(1, 2, 5, 6))')],
   ['raster-disagg', g, 'terra::ncell(out) == 64 && near(cells(out)[1:4], c(1, 1, 2, 2))'],
+  ['raster-disagg', { r: 'whole', method: 'bilinear' }, STILL_HOLED],
   ['raster-mosaic', { r: 'island', r2: 'east' }, 'near(cells(out)[7:12], c(NA, 6, 7, 100, 100, 100))'],
   [
     'raster-mosaic',

@@ -1,6 +1,6 @@
 import { call } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
-import type { ToolValues } from '../model'
+import type { MetaByField, ToolValues } from '../model'
 import { checkbox, dataset, number, output, select, text, when } from './fields'
 import { cols, localBlock, num } from './r-text'
 import {
@@ -31,6 +31,9 @@ const BOUNDS = { xmin: 0, xmax: 1, ymin: 0, ymax: 1 }
 const ANGLES = ['slope', 'aspect']
 
 const methodArgument = (values: ToolValues, fallback = 'bilinear') => `method = ${rStr(values.method || fallback)}`
+
+/** terra would make numbers of the missing cells. */
+const keepingGaps = (meta: MetaByField) => meta.r?.isUint32 && 'datatype = "FLT8S"'
 
 /** Rules of another length than three are left out. */
 function reclassRules(typed = ''): string {
@@ -116,7 +119,7 @@ export const processingOps = yielding('raster', [
         v.by === 'res'
           ? `terra::rast(terra::ext(${r}), resolution = ${num(v.res, 100)}, crs = terra::crs(${r}))`
           : matched(rr(v, meta, 'template', 'template'), r)
-      return call('terra::resample', r, grid, methodArgument(v))
+      return call('terra::resample', r, grid, methodArgument(v), keepingGaps(meta))
     },
   },
   {
@@ -137,7 +140,14 @@ export const processingOps = yielding('raster', [
       select('method', 'Method', { near: 'Nearest (duplicate values)', bilinear: 'Bilinear (smooth)' }),
       output('_disagg', 'r'),
     ],
-    expression: (v, meta) => `terra::disagg(${rr(v, meta)}, fact = ${num(v.fact, 2)}, ${methodArgument(v, 'near')})`,
+    expression: (v, meta) =>
+      call(
+        'terra::disagg',
+        rr(v, meta),
+        `fact = ${num(v.fact, 2)}`,
+        methodArgument(v, 'near'),
+        v.method === 'bilinear' && keepingGaps(meta),
+      ),
   },
   {
     id: 'raster-mosaic',
