@@ -226,11 +226,15 @@
   options <- list(datatype = dtype, progress = 0L, gdal = c("TILED=YES", "COMPRESS=DEFLATE", "BIGTIFF=IF_SAFER"))
   if (!is.na(stored$nodata)) options$NAflag <- stored$nodata
   terra::writeStart(raster, path, wopt = options)
-  on.exit(terra::writeStop(raster))
+  is_open <- TRUE
+  on.exit(if (is_open) terra::writeStop(raster))
   dims <- .tvik_raster_level_dims(stored$nrow, stored$ncol, 0L)
   for (brow in seq_len(dims$block_rows) - 1L) {
     strip <- .tvik_raster_read_strip(con, stored, dims, brow)
+    # A write that fails closes the file, and closing it once more ends R.
+    is_open <- FALSE
     terra::writeValues(raster, as.vector(strip), brow * .TVIK_RASTER_BLOCK + 1, nrow(strip) / dims$cols)
+    is_open <- TRUE
   }
 }
 
@@ -239,7 +243,7 @@
   failure <- NULL
   note <- function(condition) failure <<- failure %||% .tvik_error_text(condition)
   tryCatch(error = note, withCallingHandlers(work, warning = function(w) {
-    if (grepl("GDAL error", conditionMessage(w), fixed = TRUE)) note(w)
+    if (.tervik_is_gdal_error(w)) note(w)
     invokeRestart("muffleWarning")
   }))
   failure

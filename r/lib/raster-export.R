@@ -15,7 +15,9 @@ tervik_write_raster <- function(x, filename, filetype = "GTiff") {
       terra::writeRaster,
       c(list(.tervik_readable_labels(x), filename, overwrite = TRUE, filetype = filetype, gdal = options), storage)
     ),
-    warning = function(w) if (grepl("[Ww]rit.*GDAL error", w$message)) stop(w$message, call. = FALSE)
+    warning = function(w) {
+      if (.tervik_is_gdal_error(w) && grepl("writ", w$message, ignore.case = TRUE)) stop(w$message, call. = FALSE)
+    }
   )
 }
 

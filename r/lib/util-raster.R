@@ -14,6 +14,11 @@
   tempfile(prefix, .tervik_raster_dir(), ".tif")
 }
 
+# GDAL's errors reach R as warnings, in the words of terra or of sf, whichever was loaded last.
+.tervik_is_gdal_error <- function(warning) {
+  grepl("GDAL error", conditionMessage(warning), ignore.case = TRUE)
+}
+
 # GDAL keeps what a GeoTIFF cannot hold in a second file beside it.
 .tervik_raster_unlink <- function(paths) {
   unlink(c(paths, paste0(paths, ".aux.xml")))

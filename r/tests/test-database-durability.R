@@ -53,11 +53,15 @@ test_that("running out of space says so and costs nothing", {
   file.create(limit)
   server <- local_server(c(BASH_ENV = limit))
   rasters <- local_database(server)
-  rasters$save("terra::rast(matrix(sin(1:1.2e6), 1e3))", "large")
+  rasters$save("terra::rast(matrix(sin(1:2.4e6), 2e3))", "large")
   writeLines(c("trap '' XFSZ", "ulimit -f 8000"), limit)
-  server$restart()
-  rasters$open()
-  expect_match(rasters$refusal("/db/connect-object", "large", varName = "r"), "Could not rebuild.*File too large")
+  # GDAL writes at once when it may keep little in memory, else at the end.
+  for (megabytes in c(1, 100)) {
+    server$restart()
+    server$run(sprintf("Sys.setenv(GDAL_CACHEMAX = %d)", megabytes))
+    rasters$open()
+    expect_match(rasters$refusal("/db/connect-object", "large", varName = "r"), "Could not rebuild.*File too large")
+  }
 
   db <- local_database(server)
   db$save("cars")

@@ -280,8 +280,12 @@ test_that("the cache drops the tile stored first", {
 })
 
 test_that("an export whose last bytes find no room fails", {
-  server <- local_limited_server()
-  server$run("r <- terra::rast(matrix(sin(1:1e5), 1e2)); invisible(tervik_write_raster(r, 'whole.tif'))")
-  server$limit_files(file.size(file.path(server$home, "whole.tif")) - 5000)
-  expect_match(server$execute("tervik_write_raster(r, 'cut.tif')")$error, "File too large")
+  # The package loaded last words GDAL's errors.
+  for (packages in list(c("sf", "terra"), c("terra", "sf"))) {
+    server <- local_limited_server()
+    for (package in packages) server$run(sprintf("invisible(loadNamespace('%s'))", package))
+    server$run("r <- terra::rast(matrix(sin(1:1e5), 1e2)); invisible(tervik_write_raster(r, 'whole.tif'))")
+    server$limit_files(file.size(file.path(server$home, "whole.tif")) - 5000)
+    expect_match(server$execute("tervik_write_raster(r, 'cut.tif')")$error, "File too large|IO error", label = package)
+  }
 })
