@@ -58,7 +58,11 @@
 }
 
 # The reply as UTF-8 text, whatever type it claims to be. An error status is an error.
-.reader_text <- function(request) .reader_decode(httr2::req_perform(request)$body)
+.reader_text <- function(request) {
+  # Asked beforehand: an attached terra looks for a method of identical(), and would hide the error that it meets.
+  response <- httr2::req_perform(request)
+  .reader_decode(response$body)
+}
 
 # Not fromJSON(), which would open a reply that looks like a path or an address.
 .reader_json <- function(text, simplify = FALSE) {

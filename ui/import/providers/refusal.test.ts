@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { rStr } from '@/core/r/code'
 import { rememberSecret } from '@/core/secrets'
+import { currentPackages } from '../../../tests/support/r'
 import { fetchDirectly, runReaders } from '../../../tests/support/readers'
 import { serve } from '../../../tests/support/web-server'
 import { fetchJson, fetchText } from './http'
@@ -40,6 +41,18 @@ test('a refusal shows the reason of the server, in the window and in R', { timeo
   expect(inR.map((error) => error.replace(/^HTTP 400 Bad Request\.(\n. )?/, ''))).toEqual(
     CASES.map(([, reason]) => reason),
   )
+})
+
+test('a missing address is asked for once, also after library(terra)', { timeout: 60_000 }, async () => {
+  let asked = 0
+  const url = await serve((_, response) => {
+    asked++
+    response.writeHead(404).end('Gone')
+  })
+  const code = `library(terra); tervik_read_ogcapi("${url}/items")`
+  const { read } = await runReaders({ read: code }, currentPackages())
+  expect(read.error).toMatch(/^OGC API request failed \(page size 5000\): HTTP 404 Not Found/)
+  expect(asked).toBe(1)
 })
 
 test('a key that the server repeats stays hidden', async () => {
