@@ -9,7 +9,8 @@
 # Evaluates `expr` while GDAL may ask no server for anything but `source`, and does without two libraries that read files
 # and ask servers by themselves: SpatiaLite, for SQL in a GeoPackage, and Xerces, for entities in GML.
 .reader_sealed <- function(expr, source = "none") {
-  seal <- c(CPL_VSIL_CURL_ALLOWED_FILENAME = source, SPATIALITE_LOAD = "NO", GML_PARSER = "EXPAT")
+  allowed <- sub("^/vsisubfile/0,", "", source)
+  seal <- c(CPL_VSIL_CURL_ALLOWED_FILENAME = allowed, SPATIALITE_LOAD = "NO", GML_PARSER = "EXPAT")
   before <- Sys.getenv(names(seal), NA)
   .set_environment(seal)
   on.exit(.set_environment(before))
@@ -150,7 +151,7 @@ tervik_unzip <- function(archive, folder) {
   refuse <- function(...) {
     .reader_stop(..., " If you trust the server, open it with terra::rast(", encodeString(source, quote = '"'), ").")
   }
-  .reader_sealed(source = sub("^/vsisubfile/0,", "", source), {
+  .reader_sealed(source = source, {
     # terra would open the parts at once, and newer ones crash when there are none. sf prints its failures.
     utils::capture.output(described <- try(sf::gdal_read(source, driver = drivers, read_data = FALSE), silent = TRUE))
     if (inherits(described, "try-error")) refuse("The server sent no readable raster of type ", toString(drivers), ".")
@@ -186,6 +187,11 @@ tervik_open_raster <- function(address) {
     if (startsWith(scheme, "http")) .reader_check_access(address)
     stop(e)
   })
+}
+
+# Whether it may have opened the raster with these files. Any other with such an address needs no second file either.
+.reader_is_remote_raster <- function(files) {
+  length(files) == 1L && grepl("^/vsi(curl/.*[?]|subfile/0,)", files)
 }
 
 # Stops with the server's own reason if it refuses a file. To GDAL that is unreadable like any other.

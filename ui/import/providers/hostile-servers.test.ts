@@ -72,7 +72,7 @@ async function serveTraps() {
   const origin = await serve((request, response) => {
     const [, who = '', name = ''] = /^\/(\w+)\/([^?]*)/.exec(request.url ?? '') ?? []
     // Beside a raster GDAL looks for overviews, masks and metadata, all of which can name files.
-    const isSideFile = who === 'read' && name.includes('.tif.')
+    const isSideFile = who === 'read' && /\.tif\??\./.test(request.url ?? '')
     if (isSideFile || JSON.stringify([request.url, request.headers]).includes('4711'))
       sent.push(`${who} ${name.replace(/\..*/, '')}`)
     const isDescription = /request=DescribeCoverage/.test(request.url ?? '')
@@ -182,6 +182,7 @@ test.each(LIBRARIES)(
         // Current terra crashes over it.
         parts: `parallel::mccollect(parallel::mcparallel(terra::rast("/vsicurl/${bare}/parts.tif"))); NULL`,
         beside: `terra::describe("/vsicurl/${bare}/beside.tif")`,
+        labels: `dim(terra::rast("/vsicurl/${bare}/beside.tif?"))`,
         table: `dim(sf::st_read("${bare}/table", quiet = TRUE))`,
         crs: `dim(sf::st_read("${bare}/crs.json", quiet = TRUE))`,
         arc: `dim(sf::st_read("${bare}/arc.gml", quiet = TRUE))`,
@@ -197,6 +198,7 @@ test.each(LIBRARIES)(
       'definition',
       'entity',
       'include',
+      ...(env() ? ['labels'] : []),
       'overview',
       'ovr',
       'own',
@@ -243,7 +245,8 @@ test.each(LIBRARIES)(
     }
     const server = await startSessionServer({ ...env() })
     onTestFinished(server.stop)
-    await r('Sys.sleep <- function(time) NULL')
+    // With so little memory, a saved raster is read from its server again.
+    await r('Sys.sleep <- function(time) NULL; terra::terraOptions(memmin = 1e-9, memmax = 1e-6)')
     const file = join(server.folder, 'a.Tvik')
     await ok(rClient.dbCreate(file))
     const { handle } = await ok(rClient.dbOpen(file))
@@ -253,6 +256,7 @@ test.each(LIBRARIES)(
       if (!success) continue
       loaded.push(name)
       await r('if (inherits(x, "SpatRaster")) stopifnot(handle_raster_register(list(name = "x"))$status == 200L)')
+      await r('if (inherits(x, "SpatRaster")) .unpack_raster(.pack_raster(x))')
       await ok(rClient.dbImportObject(handle, 'x', name))
     }
     expect(sent.filter((name) => name.startsWith('read'))).toEqual([])
