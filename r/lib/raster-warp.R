@@ -79,11 +79,12 @@
   list(file = file, options = options, has_gaps = has_gaps)
 }
 
-# By the nearest cell: any other way would invent values.
+# By the nearest cell: any other way would invent values. In one thread, which takes no longer: GDAL warns of cells beyond
+# a pole, among others, and a warning from another thread hangs or crashes R.
 .tervik_raster_warp_3857 <- function(source, destination, bounds, categorical) {
   options <- c(
     source$options, "-t_srs", if (bounds[3L] > .WEB_MERCATOR_ORIGIN) .TERVIK_PACIFIC_MERCATOR else "EPSG:3857",
-    "-te", .tervik_plain_decimal(bounds), "-r", "near", "-wo", "NUM_THREADS=ALL_CPUS", "-multi"
+    "-te", .tervik_plain_decimal(bounds), "-r", "near"
   )
   packing <- c("COMPRESS=DEFLATE", "NUM_THREADS=ALL_CPUS", "BIGTIFF=IF_SAFER")
   overviews <- paste0("OVERVIEW_RESAMPLING=", if (categorical) "NEAREST" else "AVERAGE")

@@ -139,8 +139,9 @@ test_that("a file that names no CRS is drawn in the one that terra guesses", {
 })
 
 test_that("rasters of the whole globe fill the map", {
-  for (west in c(-180, 0)) {
-    server$run(sprintf("world <- terra::rast(xmin = %d, xmax = %d, ymin = -90, ymax = 90, crs = 'EPSG:4326', vals = 1)", west, west + 360))
+  # The cells round the poles of a climate grid lie half beyond them.
+  for (extent in c("-180, 180, -90, 90", "0, 360, -90, 90", "0, 360, -90.5, 90.5")) {
+    server$run(sprintf("world <- terra::rast(extent = c(%s), crs = 'EPSG:4326', vals = 1)", extent))
     layer <- register("world", "world")
     expect_equal(unlist(layer$bounds4326), c(-180, -90, 180, 90))
     expect_true(all(tile(layer, c(0, 0, 0))[, , 4] == 255))
