@@ -26,14 +26,12 @@ local_socket <- function(port, token, query = "", frame = parent.frame()) {
   while (!endsWith(rawToChar(head), "\r\n\r\n")) head <- c(head, read_bytes(1L))
 
   receive <- function() {
-    opcode <- read_number(1L) %% 16L
+    kind <- read_number(1L) %% 16L
     size <- read_number(1L)
     size <- if (size == 126L) read_number(2L) else if (size == 127L) read_number(8L) else size
     payload <- read_bytes(size)
-    # httpuv asks now and then whether we are still there.
-    if (opcode == 9L) return(receive())
-    # 8 is the close.
-    if (opcode != 8L) parse_json_bytes(payload)
+    # Newer versions of httpuv also ping.
+    switch(as.character(kind), "8" = NULL, "9" = receive(), parse_json_bytes(payload))
   }
 
   until <- function(type) {

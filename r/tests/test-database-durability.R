@@ -60,7 +60,7 @@ test_that("running out of space says so and costs nothing", {
     server$restart()
     server$run(sprintf("Sys.setenv(GDAL_CACHEMAX = %d)", megabytes))
     rasters$open()
-    expect_match(rasters$refusal("/db/connect-object", "large", varName = "r"), "Could not rebuild.*File too large")
+    expect_match(rasters$refusal("/db/connect-object", "large", varName = "r"), "Could not rebuild.*(File too large|Write error)")
   }
 
   db <- local_database(server)

@@ -129,7 +129,7 @@ test_that("a cell holds what was typed, or the edit is refused", {
 
 test_that("formulas give R's answer, in SQL where that is the same", {
   db <- local_database(server)
-  data <- data.frame(speed = c(-7, 2.5, 0, NA, NaN, 1e308), n = c(2147483647L, -3L, 0L, 1L, NA, 2L), s = c("a", "c", NA, "ü", "", "a"))
+  data <- data.frame(speed = c(-7, 2.5, 0, NA, NaN, 1e308), n = c(2147483647L, -3L, 0L, NA, 1L, 2L), s = c("a", "c", NA, "ü", "", "a"))
   data$day <- as.Date("2020-01-01") + 0:5
   db$save(paste(deparse(data), collapse = ""), "t")
   in_sql <- c(

@@ -240,7 +240,9 @@ test_that("the current plot is exported at the asked size, and a preview leaves 
   expect_false(grepl("\n", picture))
   expect_equal(dim(png::readPNG(decode_image(picture)))[1:2], c(1500L, 2100L))
   expect_equal(decode_image(export("jpg")$data)[1:2], as.raw(c(0xff, 0xd8)))
-  expect_length(grepRaw("MediaBox \\[ ?0 0 504 360 ?\\]", decode_image(export("pdf")$data)), 1L)
+  pdf <- file.path(local_folder(), "plot.pdf")
+  writeBin(decode_image(export("pdf")$data), pdf)
+  expect_match(system2("pdfinfo", pdf, stdout = TRUE), "504 x 360 pts", all = FALSE)
   expect_match(export("png", 20, 20)$error, "margins|graphics state")
   expect_equal(export("gif")$error, "Unknown format: gif")
 
