@@ -49,7 +49,7 @@ tervik_read_arcgis <- function(base_url, where = "1=1", max_records = 5000L, pag
   # GDAL sorts the rows by an object id that it knows as one; they have to stay beside their geometries.
   text <- sub('"type"\\s*:\\s*"esriFieldTypeOID"', '"type":"esriFieldTypeInteger"', text, perl = TRUE)
   # It knows neither curves nor all of Esri's own systems.
-  page <- .reader_muffle(.reader_read_features(text, "ESRIJSON"), "Missing '(rings|paths)'|crs not found")
+  page <- .reader_muffle(.reader_read_features(text, "ESRIJSON"), "Missing '(rings|paths)'|crs not found|Assuming ESRI:")
   page <- .arcgis_dates(page, body[["fields"]])
   if (!inherits(page, "sf")) return(page)
 
