@@ -44,8 +44,12 @@ export function categoryColors(info: RasterLayerInfo): string | null {
   return colors.length > 0 ? rVector(colors) : null
 }
 
-function rasterRgbExpr(path: string, { symbology: { bands, stretch }, stretchRange }: RasterLayerInfo): string {
-  const subset = `${path}[[${rVector((bands.length >= 3 ? bands.slice(0, 3) : [1, 1, 1]).map(String))}]]`
+function rasterRgbExpr(path: string, { meta, symbology: { bands, stretch }, stretchRange }: RasterLayerInfo): string {
+  const drawn = bands.length >= 3 ? bands.slice(0, 3) : [1, 1, 1]
+  const picked = `${path}[[${rVector(drawn.map(String))}]]`
+  // tmap picks them by name once more, which some versions of terra refuse where two share one.
+  const areNamesakes = new Set(drawn.map((band) => meta.bands[band - 1]?.name ?? band)).size < drawn.length
+  const subset = areNamesakes ? `setNames(${picked}, c("red", "green", "blue"))` : picked
   if (stretch.type === 'percent') {
     return `terra::stretch(${subset}, minq = ${rNum(stretch.pLow / 100, 4)}, maxq = ${rNum(stretch.pHigh / 100, 4)})`
   }
