@@ -40,7 +40,7 @@ tervik_transform <- function(x, crs, on_loss = message) {
   ask_again <- -Inf
   answer <- TRUE
   function() {
-    if (!suppressWarnings(sf::sf_proj_network())) return(TRUE)
+    if (!.tervik_may_download()) return(TRUE)
     now <- function() as.numeric(Sys.time())
     asked <- now()
     if (asked < ask_again) return(answer)

@@ -125,13 +125,21 @@
   )
 }
 
-# Loading terra lets PROJ download datum grids; without a network every transformed point then comes back empty.
+# Where PROJ may download datum grids but has no network, every transformed point comes back empty.
 .tervik_offline <- function(expr) {
-  if (suppressWarnings(sf::sf_proj_network())) {
+  if (.tervik_may_download()) {
     sf::sf_proj_network(FALSE)
     on.exit(sf::sf_proj_network(TRUE))
   }
   expr
+}
+
+# Loading terra lets PROJ do so, but not GDAL. sf warns of that, and could only give it back to both: so neither may.
+.tervik_may_download <- function() {
+  tryCatch(sf::sf_proj_network(), warning = function(w) {
+    sf::sf_proj_network(FALSE)
+    FALSE
+  })
 }
 
 .tervik_transform <- function(geometry, crs) {

@@ -149,6 +149,13 @@ test_that("rasters of the whole globe fill the map", {
   }
 })
 
+test_that("drawing a raster doesn't let GDAL download datum grids, without which shapes get lost offline", {
+  server <- local_server()
+  server$run("sf::st_crs(4326); r <- terra::rast(matrix(1:4, 2), crs = 'EPSG:4326')")
+  expect_true(server$post("/raster/register", name = "r")$success)
+  expect_false(server$value("sf::sf_proj_network()"))
+})
+
 # What is drawn at random places of the raster `shown` at a zoom, as grey levels (NA for nothing), and what it holds there.
 drawn_and_held <- function(layer, zoom, n = 60) {
   cells <- withr::with_seed(1, stats::runif(2 * n))
