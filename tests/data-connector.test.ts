@@ -114,7 +114,8 @@ test('a GeoTIFF is read in place, without header or tab', async () => {
   const headers: unknown[] = []
   const address = await serve((request, response) => {
     headers.push(request.headers.authorization)
-    if (request.url !== '/elev.tif?') return response.writeHead(404).end()
+    // Some versions of curl drop the question mark.
+    if (request.url?.replace(/\?$/, '') !== '/elev.tif') return response.writeHead(404).end()
     const [first = 0, last = image.length] = request.headers.range?.match(/\d+/g)?.map(Number) ?? []
     const part = image.subarray(first, last + 1)
     const range = { 'Content-Range': `bytes ${first}-${first + part.length - 1}/${image.length}` }

@@ -20,7 +20,7 @@ const SAMPLES = `local({
   ), ".")
   elev <- terra::rast("elev.tif")
   terra::writeRaster(ceiling(elev / 200), "classes.tif", datatype = "FLT4S")
-  terra::writeRaster(c(elev * 1.1, ceiling(elev / 200)), "slopes.tif")
+  terra::writeRaster(c(elev * 1.1, ceiling(elev / 200)), "slopes.tif", datatype = "FLT4S")
   write.table(cars, "cars.tsv", sep = "\\t", row.names = FALSE)
   write.table(data.frame(name = c("oak", 'the "big" elm'), old = c(TRUE, NA), seeds = exp(c(1, 40))), "trees.txt")
   jsonlite::write_json(cars, "cars.json")

@@ -174,13 +174,17 @@ const forOddLayers = [
     ['add column', add(x, { colName: 'n', formula: 'id * 2' }), 'identical(x$n, c(2, 4, 6))'],
   ]
   const about = `${x.columns[2]?.storage ?? ''} ${x.classes.join(', ')}`.trim()
-  return cases.map(([title, code, check]) => [
-    `${about}: ${title}`,
-    x,
-    code,
-    `${check} && identical(class(x), class(was)) && inherits(x$geom, "sfc_POINT") && sf::st_crs(x$geom)$epsg == 4326 &&
-      identical(names(x$geom)[1], names(was$geom)[1]) && nrow(dplyr::mutate(x, q = 1)) == nrow(x)`,
-  ])
+  return cases.map(([title, code, check]) => {
+    // Newer versions of data.table drop the names of a column's elements by themselves when they rename a column.
+    const mayDropNames = title === 'rename' && x.classes.includes('data.table')
+    return [
+      `${about}: ${title}`,
+      x,
+      code,
+      `${check} && identical(class(x), class(was)) && inherits(x$geom, "sfc_POINT") && sf::st_crs(x$geom)$epsg == 4326 &&
+        ${mayDropNames ? 'TRUE' : 'identical(names(x$geom)[1], names(was$geom)[1])'} && nrow(dplyr::mutate(x, q = 1)) == nrow(x)`,
+    ]
+  })
 })
 
 const forDateTexts = ['character', 'factor'].flatMap((type): Case[] => {

@@ -108,7 +108,8 @@ async function serveCatalogue() {
   }
 
   const baseUrl: string = await serve(async (request, response) => {
-    if (request.url === '/the%20elev.tif?')
+    // Some versions of curl drop the question mark.
+    if (request.url?.replace(/\?$/, '') === '/the%20elev.tif')
       return void response.writeHead(200, { 'Content-Length': elev.length }).end(elev)
     try {
       const body = request.method === 'POST' ? await json(request) : undefined
