@@ -1,6 +1,11 @@
-# An Excel workbook with all that the table shows, for generated code. writexl alone would keep only the first column of a
-# matrix, write times in UTC and round long integers.
+# An Excel workbook with all that the table shows, for generated code.
 tervik_write_xlsx <- function(data, path) {
+  writexl::write_xlsx(.for_excel(data), path)
+  .check_workbook(path)
+}
+
+# writexl alone would keep only the first column of a matrix, write times in UTC and round long integers.
+.for_excel <- function(data) {
   data <- as.data.frame(data)
   data[] <- lapply(data, function(x) {
     if (NCOL(x) > 1L) stop("A column has columns of its own, which Excel can't hold: export as CSV", call. = FALSE)
@@ -8,12 +13,17 @@ tervik_write_xlsx <- function(data, path) {
     if (!inherits(x, "integer64")) return(x)
     if (any(abs(bit64::as.integer64(x)) >= 2^53, na.rm = TRUE)) as.character(x) else as.numeric(x)
   })
-  writexl::write_xlsx(data, path)
+  data
+}
+
+.is_plain_sheet <- function(data) identical(.for_excel(data), as.data.frame(data))
+
+# writexl passes over a full disk of temporary files, which cuts parts of the workbook off before their last tag.
+.check_workbook <- function(path) {
   parts <- utils::unzip(path, list = TRUE)$Name
   if (!all(vapply(parts, .is_whole_part, NA, path = path))) stop("The disk is full: ", tempdir(), call. = FALSE)
 }
 
-# writexl passes over a full disk of temporary files, which cuts parts of the workbook off before their last tag.
 .is_whole_part <- function(name, path) {
   xml <- unz(path, name, "rb")
   on.exit(close(xml))

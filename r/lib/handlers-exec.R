@@ -21,6 +21,17 @@ handle_resolve_path <- function(body) {
   })
 }
 
+# Whether a condition of generated code, which only reads, is TRUE, and what it says meanwhile.
+handle_condition <- function(body) {
+  notes <- character()
+  take_note <- function(m) notes <<- c(notes, conditionMessage(m))
+  .reply_or_error(status = 200L, {
+    condition <- .parse_code(.required(body, "condition"))
+    .without_trace(value <- withCallingHandlers(eval(condition, new.env(parent = globalenv())), message = take_note))
+    .success_response(holds = isTRUE(value), notes = as.list(notes))
+  })
+}
+
 # An interrupt ends the user's code, never the clearing up behind it.
 handle_execute <- function(body) {
   suspendInterrupts({

@@ -53,20 +53,25 @@
   if (is.factor(x)) "factor" else typeof(x)
 }
 
-# The kept text has the comments, but R 4.2 cuts it wrongly after a letter outside ASCII on its line.
-.function_source <- function(f) {
-  control <- c("keepNA", "keepInteger", "niceNames", "showAttributes", "digits17")
-  text <- function(x, ...) paste(deparse(x, width.cutoff = 100L, control = c(control, ...)), collapse = "\n")
-  plain <- text(f)
-  kept <- .or_else(text(f, "useSource"))
-  if (.or_else(text(str2lang(kept)) == text(str2lang(plain)), FALSE)) kept else plain
+.DEPARSE_DEFAULTS <- c("keepNA", "keepInteger", "niceNames", "showAttributes")
+
+# The options with which deparse() writes all of `f`. The kept text has the comments, but R 4.2 cuts it wrongly after a
+# letter outside ASCII on its line; the defaults shorten long numbers.
+.function_control <- function(f) {
+  every_digit <- c(.DEPARSE_DEFAULTS, "digits17")
+  read_back <- function(control) deparse(str2lang(paste(deparse(f, control = control), collapse = "\n")), control = every_digit)
+  whole <- read_back(every_digit)
+  loses_nothing <- function(control) identical(.or_else(read_back(control)), whole)
+  Find(loses_nothing, c(if (!is.null(attr(f, "srcref"))) "useSource", list(.DEPARSE_DEFAULTS))) %||% every_digit
 }
 
 handle_object_function <- function(body) {
   .reply_or_error(status = 200L, {
     f <- .requested_object(body)
     .expect_kind(is.function(f), f, "a function")
-    .success_response(source = .function_source(f))
+    control <- .function_control(f)
+    source <- paste(deparse(f, width.cutoff = 100L, control = control), collapse = "\n")
+    .success_response(source = source, control = as.list(if (!identical(control, .DEPARSE_DEFAULTS)) control))
   })
 }
 

@@ -5,6 +5,7 @@
   "POST /session/init" = "handle_session_init",
   "POST /session/resolve-path" = "handle_resolve_path",
   "POST /r/execute" = "handle_execute",
+  "POST /r/condition" = "handle_condition",
   "POST /kaggle/files" = "handle_kaggle_files",
   "POST /r/plot/export" = "handle_plot_export",
   "GET /env/list" = "handle_env_list",

@@ -8,9 +8,9 @@
 # the old file whole. A link is followed and the old mode kept.
 .replace_file <- function(path, write) {
   path <- normalizePath(path, mustWork = FALSE)
-  if (dir.exists(path)) stop("'", path, "' is a folder")
+  if (dir.exists(path)) stop("'", path, "' is a folder", call. = FALSE)
   existed <- file.exists(path)
-  if (existed && file.access(path, 2L) != 0L) stop("No permission to write '", path, "'")
+  if (existed && file.access(path, 2L) != 0L) stop("No permission to write '", path, "'", call. = FALSE)
 
   # A project's objects are written beside R's own temporary folder, which is deleted even when R is killed meanwhile.
   folder <- if (dirname(path) == dirname(tempdir())) tempdir() else dirname(path)
@@ -44,7 +44,9 @@
   stop("Could not write to ", dirname(path), ": the disk may be full", call. = FALSE)
 }
 
-# R says why a file can't be opened, closed or renamed in a warning; the error, if any, doesn't.
+# R says why a file can't be opened, closed or renamed in a warning; the error, if any, doesn't. Its call would name the
+# temporary file.
 .warning_as_error <- function(expr) {
-  withCallingHandlers(expr, warning = function(w) stop(conditionMessage(w), call. = FALSE))
+  fail <- function(condition) stop(conditionMessage(condition), call. = FALSE)
+  withCallingHandlers(expr, warning = fail, error = fail)
 }

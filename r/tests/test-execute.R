@@ -284,3 +284,15 @@ test_that("assigning by reference in a data.table prints nothing", {
   expect_equal(server$run("table <- data.table::data.table(a = 1); table[, b := 2]"), "")
   expect_match(server$run("table"), "a +b")
 })
+
+test_that("a condition is judged without a trace", {
+  judge <- function(condition) server$post("/r/condition", condition = condition)
+  server$run("set.seed(1); a <- c('1', 'x')")
+  socket$drain()
+  said <- judge("{ b <- 1; print(2); runif(1); warning('w'); message('One value was cut.'); a[1] == '1' }")
+  expect_equal(said[c("holds", "notes")], list(holds = TRUE, notes = list("One value was cut.\n")))
+  expect_false(judge("identical(as.numeric(a), c(1, 2))")$holds)
+  expect_equal(judge("stop('refused')")$error, "refused")
+  expect_equal(text_of(socket$drain(), "stderr"), "")
+  expect_equal(server$value("c(exists('b'), identical(runif(1), { set.seed(1); runif(1) }))"), c(FALSE, TRUE))
+})

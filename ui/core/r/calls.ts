@@ -7,6 +7,12 @@ export const rVector = (items: readonly (string | number)[]) => `c(${items.join(
 
 export const rStrings = (texts: readonly string[]) => rVector(texts.map(rStr))
 
+/** An argument that takes one text or several; nothing when there is none. */
+export function textsArgument(name: string, texts: readonly string[]): string | undefined {
+  const [first, ...more] = texts
+  return first && `${name} = ${more.length > 0 ? rStrings(texts) : rStr(first)}`
+}
+
 /** A call on one line, without those of its arguments that are empty or false. */
 export const call = (name: string, ...args: (string | false | undefined)[]) =>
   `${name}(${args.filter(Boolean).join(', ')})`

@@ -61,6 +61,10 @@ export class RClient extends RTransport {
       setExecuting(--this.unanswered > 0)
     }
   }
+  /** Whether R code that only reads is TRUE, and what it says. What waits before it may change the answer. */
+  judge(condition: string) {
+    return this.change<{ holds: boolean; notes: string[] }>('/r/condition', { condition }, this.interrupted)
+  }
   /** Tells of every evaluation that ended, however it ended, before its caller goes on. */
   onEvaluated(listener: (code: string) => void): () => void {
     this.evaluationListeners.add(listener)
@@ -158,7 +162,7 @@ export class RClient extends RTransport {
   // Objects
 
   getObjectFunction(name: string, envName: string, accessPath?: string) {
-    return this.post<{ source: string }>('/object/function', address(name, envName, accessPath))
+    return this.post<P.FunctionSource>('/object/function', address(name, envName, accessPath))
   }
   getObjectFormals(name: string, pkg?: string) {
     return this.post<{ args: P.FormalArgument[] }>('/object/formals', { name, package: pkg })

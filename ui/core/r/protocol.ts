@@ -60,6 +60,8 @@ export type EnvironmentObject = {
 export type EnvironmentEntry = { name: string; isSearchPath: boolean; objects: EnvironmentObject[] }
 export type EnvironmentListing = EnvironmentEntry[]
 
+/** `control` holds the options with which `deparse` writes all of it; none for its defaults. */
+export type FunctionSource = { source: string; control: string[] }
 export type FormalArgument = { name: string; default: string }
 export type DataFrameChunk = {
   columns: ColumnInfo[]

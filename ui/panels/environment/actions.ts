@@ -3,12 +3,13 @@
 import { rClient } from '@/core/r/client'
 import { rComment, rEnvironment, rName, rStr } from '@/core/r/code'
 import { fetchEnvironments } from '@/core/r/environments'
+import { errorMessage } from '@/core/r/errors'
 import type { EnvironmentEntry, ServerResponse } from '@/core/r/protocol'
 import { consoleError, runCode, settled } from '@/core/r/run'
 import { findTab, openDataViewer, useEditorStore } from '@/core/stores/editor'
 import { entryAddress, useEnvironmentStore } from '@/core/stores/environment'
 import { runRouted } from '../routed'
-import { buildExportCode, type ExportFormat } from './export-code'
+import { buildExportCode, changesInExcel, type ExportFormat, type ExportNeeds } from './export-code'
 import { fullPath, type PlacedObject } from './model'
 
 /** The server tells nobody of what these routes change, so the listing is asked for again. */
@@ -49,9 +50,26 @@ export function handleMove({ object: { name }, envName }: PlacedObject, target: 
   return change(line, () => rClient.envMove(name, envName, target))
 }
 
+async function exportNeeds(placed: PlacedObject, format: ExportFormat): Promise<ExportNeeds> {
+  const { object, envName, accessPath } = placed
+  if (format === 'r') {
+    const reply = await settled(rClient.getObjectFunction(object.name, envName, accessPath))
+    return reply.success ? reply : {}
+  }
+  if (format !== 'xlsx') return {}
+  const reply = await settled(rClient.judge(changesInExcel(fullPath(placed), object)))
+  // A table that can't be made ready is left to our function, which says why.
+  return { changesInExcel: !reply.success || reply.holds }
+}
+
 export async function handleExport(placed: PlacedObject, format: ExportFormat): Promise<void> {
   const file = await desktopBridge.dialog.saveExportFile(format)
-  if (file) await runCode(buildExportCode(fullPath(placed), placed.object, format, file), { namesCall: false })
+  if (!file) return
+  const { interrupted } = rClient
+  const needs = await exportNeeds(placed, format)
+  if (interrupted.aborted) return consoleError(errorMessage(interrupted.reason))
+  const { shown, run } = buildExportCode(fullPath(placed), placed.object, format, file, needs)
+  await runCode(run, { echo: shown, namesCall: false })
 }
 
 /** The code that puts `source` where the function lives. */

@@ -1,3 +1,4 @@
+import { call, textsArgument } from '@/core/r/calls'
 import { isBareName, rName, rStr } from '@/core/r/code'
 import type { EnvironmentObject } from '@/core/r/protocol'
 import { isVectorExportable } from './classes'
@@ -26,35 +27,45 @@ function dataExpression(path: string, { name, class: cls, tvikProxy }: Exported)
   return isPlain ? `data.frame(${name} = ${path})` : `setNames(data.frame(${path}), ${rStr(name)})`
 }
 
-/** The kept text has the comments, but R 4.2 cuts it wrongly after a letter outside ASCII on its line. */
-const AS_SOURCE = String.raw`options <- c("keepNA", "keepInteger", "niceNames", "showAttributes", "digits17")
-  text <- function(x, ...) paste(deparse(x, control = c(options, ...)), collapse = "\n")
-  is_whole <- try(text(str2lang(text(data, "useSource"))) == text(str2lang(text(data))), silent = TRUE)
-  data <- text(data, if (isTRUE(is_whole)) "useSource")`
+/** True for a table that writexl alone would change. */
+export const changesInExcel = (path: string, object: Exported) => `!.is_plain_sheet(${dataExpression(path, object)})`
 
-/** R code that gets `data` ready, and the call that writes it to the file `part`. */
-const WRITERS: Record<ExportFormat, (name: string) => [prepare: string, write: string]> = {
-  csv: () => ['force(data)', 'write.csv(data, part, row.names = FALSE)'],
-  txt: () => ['force(data)', 'write.table(data, part, sep = "\\t", row.names = FALSE, quote = FALSE)'],
-  xlsx: () => ['force(data)', 'tervik_write_xlsx(data, part)'],
-  r: (name) => [AS_SOURCE, `writeLines(c(paste0(${rStr(`${rName(name)} <- `)}, data), ""), part)`],
+/** What R says of the object, where it asks for more than the plain statement. */
+export type ExportNeeds = {
+  /** Of a function, the options with which `deparse` loses nothing. */
+  control?: readonly string[]
+  changesInExcel?: boolean
+}
+
+/** `data` and `file` are R code. */
+function statement(format: ExportFormat, name: string, data: string, file: string, needs: ExportNeeds): string {
+  if (format === 'csv') return call('write.csv', data, file, 'row.names = FALSE')
+  if (format === 'txt') return call('write.table', data, file, 'sep = "\\t"', 'row.names = FALSE', 'quote = FALSE')
+  if (format === 'xlsx') return call(needs.changesInExcel ? 'tervik_write_xlsx' : 'writexl::write_xlsx', data, file)
+  const text = call('deparse', data, textsArgument('control', needs.control ?? []))
+  return `writeLines(c(paste0(${rStr(`${rName(name)} <- `)}, paste(${text}, collapse = "\n")), ""), con = ${file})`
 }
 
 /**
- * `path` reaches the object from the global environment. The file is replaced only by a whole one, and in plain R,
- * which tells of a full disk or a failed renaming by a mere warning.
+ * The statement that the console shows, and what runs: that statement on a new file, which takes the old one's place
+ * only when it is whole. `path` reaches the object from the global environment.
  */
-export function buildExportCode(path: string, object: Exported, format: ExportFormat, filePath: string): string {
-  const [prepare, write] = WRITERS[format](object.name)
-  return `(function(data, file) {
-  ${prepare}
-  if (file.exists(file) && file.access(file, 2) != 0) stop("No permission to write ", file)
-  part <- tempfile(".export-", dirname(file))
-  on.exit(unlink(part, expand = FALSE))
-  withCallingHandlers(warning = function(w) stop(conditionMessage(w), call. = FALSE), {
-    ${write}
-    if (file.exists(file)) Sys.chmod(part, file.mode(file), use_umask = FALSE)
-    invisible(file.rename(part, file))
-  })
-})(${dataExpression(path, object)}, normalizePath(${rStr(filePath.replaceAll('\\', '/'))}, mustWork = FALSE))`
+export function buildExportCode(
+  path: string,
+  object: Exported,
+  format: ExportFormat,
+  filePath: string,
+  needs: ExportNeeds = {},
+): { shown: string; run: string } {
+  const file = rStr(filePath.replaceAll('\\', '/'))
+  const data = dataExpression(path, object)
+  const write = statement(format, object.name, '.data', '.part', needs)
+  const check = format === 'xlsx' && !needs.changesInExcel ? '; .check_workbook(.part)' : ''
+  return {
+    shown: statement(format, object.name, data, file, needs),
+    run: `local({
+  .data <- ${data}
+  invisible(.replace_file(${file}, function(.part) { ${write}${check} }))
+})`,
+  }
 }

@@ -1,6 +1,6 @@
 /** The tools of Select by Query. Each is an expression that keeps rows of its source, and assigns nothing. */
-import { call, rStrings } from '@/core/r/calls'
-import { rName, rStr } from '@/core/r/code'
+import { call, textsArgument } from '@/core/r/calls'
+import { rName } from '@/core/r/code'
 import { filterCode } from '../conditions'
 import { listTools, type ToolCategory, type ToolOperation } from '../model'
 import { CONDITIONS, checkbox, column, columns, DS, dataset, number, select, text, withLinearize } from './fields'
@@ -8,18 +8,18 @@ import { cols, dsRef, dsRefL, secondTable } from './r-text'
 import { spatialFilterCode } from './sf'
 import { distinctCode } from './table'
 
-function byArgument(text: string | undefined): string | undefined {
-  const [first, ...more] = cols(text)
-  return first && `by = ${more.length > 0 ? rStrings([first, ...more]) : rStr(first)}`
-}
-
 const matching = (kind: string, label: string, description: string, other: string): ToolOperation => ({
   id: `sel-${kind}-join`,
   label,
   description,
   fields: [DS, dataset('right', other), columns('by', 'Match Columns')],
   expression: (v, meta) =>
-    call(`dplyr::${kind}_join`, dsRef(v, meta), secondTable(v, meta, 'ds', 'right', 'data2'), byArgument(v.by)),
+    call(
+      `dplyr::${kind}_join`,
+      dsRef(v, meta),
+      secondTable(v, meta, 'ds', 'right', 'data2'),
+      textsArgument('by', cols(v.by)),
+    ),
 })
 
 const attributeTools: readonly ToolOperation[] = [
