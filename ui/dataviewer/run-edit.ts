@@ -3,7 +3,7 @@
  * the line would change another row than the one on the screen. So every edit first compares what was seen with R.
  */
 import { errorMessage } from '@/core/r/errors'
-import { runCode } from '@/core/r/run'
+import { type Guarded, runPlainest } from '@/core/r/plainest'
 import { inTurn } from '@/core/r/turns'
 import { useSessionStore } from '@/core/stores/session'
 import { useSelectionStore } from '@/map/model/selection-store'
@@ -110,10 +110,10 @@ export async function ifAsSeen(
 }
 
 /** Runs the code that `build` makes and tells whether R accepted it. A refusal of `build` goes to the console. */
-export function runEdit(object: ViewedObject, sheet: Sheet, build: () => string, premises: Premises = {}) {
+export function runEdit(object: ViewedObject, sheet: Sheet, build: () => string | Guarded, premises: Premises = {}) {
   try {
     const code = build()
-    return ifAsSeen(object, sheet, premises, async () => (await runCode(code, { namesCall: false })).success)
+    return ifAsSeen(object, sheet, premises, async () => (await runPlainest(code, { namesCall: false })).success)
   } catch (refusal) {
     return refuse(errorMessage(refusal))
   }

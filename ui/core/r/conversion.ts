@@ -1,4 +1,4 @@
-import { type Column, type ColumnType, isGeomColumn, isNumberColumn, isSfColumn } from '../column-types'
+import { type Column, type ColumnType, isFactorColumn, isGeomColumn, isNumberColumn, isSfColumn } from '../column-types'
 import { call } from './calls'
 import { rStr } from './code'
 
@@ -31,4 +31,22 @@ export function conversion(
   }
   if (keepsValues(from, to)) return `as.${to}(${column})`
   return call('tervik_convert', column, rStr(to))
+}
+
+/** To try both takes longer than to convert. */
+const MOST_ROWS_TRIED = 1_000_000
+
+/**
+ * The same in base R alone, to be tried against it. A factor would give the numbers of its levels. A long integer stays
+ * guarded: R shows it as a tiny fraction until its package is loaded.
+ */
+export function plainConversion(
+  column: string,
+  from: Pick<Column, 'type' | 'storage'>,
+  to: Target,
+  rows: number,
+): string {
+  const guarded = conversion(column, from, to)
+  if (!guarded.startsWith('tervik_') || from.type === 'integer64' || rows > MOST_ROWS_TRIED) return guarded
+  return `as.${to}(${isFactorColumn(from.type) ? `as.character(${column})` : column})`
 }

@@ -5,7 +5,7 @@ import type { ServerResponse } from './protocol'
 
 export type RunResult = ServerResponse<{ output: string }>
 
-type RunOptions = {
+export type RunOptions = {
   /** What the console shows in place of the code, for instance a copy with keys masked. */
   echo?: string
   /** False keeps the code out of the input history. */

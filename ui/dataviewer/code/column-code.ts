@@ -1,6 +1,8 @@
 import type { ColumnType } from '@/core/column-types'
+import { call } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
-import { conversion } from '@/core/r/conversion'
+import { conversion, plainConversion } from '@/core/r/conversion'
+import type { Guarded } from '@/core/r/plainest'
 import {
   columnAt,
   columnExpression,
@@ -64,8 +66,18 @@ export function deleteColumnCode(table: TableShape, index: number): string {
   return `${path}[[${column}]] <- NULL`
 }
 
-export function changeTypeCode(table: TableShape, index: number, type: ColumnType): string {
+export function changeTypeCode(table: TableShape, index: number, type: ColumnType, convert = conversion): string {
   const column = columnExpression(table, index)
-  const change = `${column} <- ${conversion(column, columnAt(table, index), type)}`
+  const change = `${column} <- ${convert(column, columnAt(table, index), type)}`
   return isActiveGeometry(table, index) ? `${change}\n${table.path} <- as.data.frame(${table.path})` : change
+}
+
+export function typeChange(table: TableShape, index: number, type: ColumnType): Guarded {
+  const [expression, column] = [columnExpression(table, index), columnAt(table, index)]
+  const convert: typeof conversion = (values, from, to) => plainConversion(values, from, to, table.totalRows)
+  return {
+    guarded: changeTypeCode(table, index, type),
+    plain: changeTypeCode(table, index, type, convert),
+    condition: call('identical', convert(expression, column, type), conversion(expression, column, type)),
+  }
 }

@@ -1,6 +1,7 @@
 import { rClient } from '@/core/r/client'
+import type { Guarded } from '@/core/r/plainest'
 import { tableCellCode } from '../code/cell-code'
-import { changeTypeCode, deleteColumnCode, renameColumnCode, reorderColumnsCode } from '../code/column-code'
+import { deleteColumnCode, renameColumnCode, reorderColumnsCode, typeChange } from '../code/column-code'
 import { appendRowCode, deleteRowCode, deleteRowsCode, moveRowCode } from '../code/row-code'
 import type { TableShape } from '../code/table-shape'
 import type { Outline, Sheet } from '../grid/sheet'
@@ -21,7 +22,7 @@ export function objectSource(object: ViewedObject, sheet: Sheet): TableSource {
   const table = shapeOf(object, sheet.state)
   // Bare geometries are shown as a table too, but a new column would become one more geometry.
   const isTable = table.classes.includes('data.frame')
-  const edit = (build: () => string, premises?: Premises) =>
+  const edit = (build: () => string | Guarded, premises?: Premises) =>
     isTable
       ? runEdit(object, sheet, build, premises)
       : refuse(`Cannot change ${object.name} as a table: it is not a data frame`)
@@ -40,7 +41,7 @@ export function objectSource(object: ViewedObject, sheet: Sheet): TableSource {
       }),
     renameColumn: (column, name) => edit(() => renameColumnCode(table, column, name)),
     deleteColumn: (column) => edit(() => deleteColumnCode(table, column)),
-    changeType: (column, type) => edit(() => changeTypeCode(table, column, type)),
+    changeType: (column, type) => edit(() => typeChange(table, column, type)),
     reorderColumns: (order) => edit(() => reorderColumnsCode(table, order)),
     addColumn: ({ code, name, formula }) => edit(() => code, formula === null ? { freeName: name } : {}),
     appendRow: () => edit(() => appendRowCode(table)),
