@@ -1,14 +1,25 @@
 # The toolbox's Export: a file that reads back as the raster it was made from.
 
+# The formats that a file's ending stands for, in GDAL's words. Any other file is a GeoTIFF.
+.TERVIK_RASTER_ENDINGS <- c(asc = "AAIGrid", grd = "RRASTER", img = "HFA", nc = "netCDF")
+
+.tervik_raster_filetype <- function(filename) {
+  known <- .TERVIK_RASTER_ENDINGS[tolower(tools::file_ext(filename))]
+  if (is.na(known)) "GTiff" else unname(known)
+}
+
 # For generated code. Left alone, terra rounds to 32 bits, and takes the 255 of a byte image for its NoData value.
-tervik_write_raster <- function(x, filename, filetype = "GTiff") {
+tervik_write_raster <- function(x, filename, filetype = .tervik_raster_filetype(filename)) {
   storage <- .tervik_raster_storage(x)
+  # Beside a byte, netCDF always has a NoData value.
+  if (filetype == "netCDF" && isTRUE(is.na(storage$NAflag))) storage <- list(datatype = "INT2U")
   x <- .tervik_storable_colours(x, storage$datatype)
   # terra writes a picture's bands as bytes, whatever type is asked for.
   if (storage$datatype != "INT1U" && terra::has.RGB(x)) x <- terra::`RGB<-`(x, value = NULL)
   # GDAL would make a picture of any three bands of bytes.
   plain <- if (!terra::has.RGB(x)) "PHOTOMETRIC=MINISBLACK"
-  options <- c("COMPRESS=DEFLATE", "BIGTIFF=IF_SAFER", if (filetype == "GTiff") c("TILED=YES", plain))
+  for_tiff <- c("COMPRESS=DEFLATE", "BIGTIFF=IF_SAFER", if (filetype == "GTiff") c("TILED=YES", plain))
+  options <- if (filetype %in% .TERVIK_RASTER_ENDINGS) "" else for_tiff
   # Where only the file's end finds no room on the disk, terra warns and goes on.
   withCallingHandlers(
     do.call(
@@ -91,7 +102,7 @@ tervik_write_raster <- function(x, filename, filetype = "GTiff") {
   if (length(lost) == 0L) return(x)
   for (band in lost) terra::coltab(x, layer = band) <- NULL
   warning(
-    "A GeoTIFF can't hold the colours of ", paste(names(x)[lost], collapse = ", "),
+    "The file can't hold the colours of ", paste(names(x)[lost], collapse = ", "),
     ": they need a file of one band with whole numbers from 0 to 255", call. = FALSE
   )
   x

@@ -121,6 +121,18 @@ export const RASTER_CASES: Case[] = [
   ['raster-freq', { r: 'slope' }, 'near(out$value, 0:3 * 100) && all(out$count == 4)'],
   ['raster-write', { ...g, path: 'a "grid".tif' }, `near(cells(terra::rast('a "grid".tif')), 1:16)`],
   ['raster-write', { ...g, format: 'cog' }, 'any(grepl("LAYOUT=COG", terra::describe("output.tif")))'],
+  ...[
+    ['bytes', 'x.asc', 'AAIGrid'],
+    ['logo', 'x.grd', 'RRASTER'],
+    ['logo', 'x.img', 'HFA'],
+    ['logo', 'x.nc', 'netCDF'],
+  ].map(
+    ([r = '', path = '', format]): Case => [
+      'raster-write',
+      { r, path },
+      `near(cells(out), cells(${r}), 0) && grepl("${format}", terra::describe("${path}")[1])`,
+    ],
+  ),
   ...['gtiff', 'cog'].flatMap((format): Case[] => [
     ...['logo', 'codes', 'bytes', 'elev'].map(
       (r): Case => ['raster-write', { r, format }, `near(${FILE}, cells(${r}), 0)`],
