@@ -108,6 +108,29 @@ test('Run after "Pipe →" applies the step once, and a changed field makes it a
   await expect.poll(selectedInGrid).toEqual(['3', '4', '5'])
 })
 
+test('the preview shows the code that Run takes: plain, and guarded where the data asks for it', async () => {
+  await app.run(`${LOAD_NC}; people <- data.frame(size = c("1", "2.5"), price = c("7", "1,200"))`)
+  await toolbox.open('CRS Transform')
+  await toolbox.pick('sf Dataset', 'nc')
+  const preview = () => expect.poll(() => toolbox.preview.innerText())
+  const target = toolbox.field('Target CRS (EPSG or proj string)')
+  await preview().toBe('nc_reproj <- sf::st_transform(nc, crs = 4326)')
+  await target.fill('+proj=ortho +lon_0=100')
+  await preview().toBe('nc_reproj <- tervik_transform(nc, crs = "+proj=ortho +lon_0=100")')
+  await target.fill('32617')
+  await preview().toBe('nc_reproj <- sf::st_transform(nc, crs = 32617)')
+  await toolbox.run()
+  expect(await lastInput()).toBe('> nc_reproj <- sf::st_transform(nc, crs = 32617)')
+
+  await toolbox.choose('Cast Column Type')
+  await toolbox.pick('Dataset', 'people')
+  await toolbox.field('Target Type').selectOption('Numeric')
+  await toolbox.pick('Column', 'price')
+  await preview().toContain('tervik_convert(price')
+  await toolbox.pick('Column', 'size')
+  await preview().toBe('people <- dplyr::mutate(people, size = as.numeric(size))')
+})
+
 test('the keyboard finds tools and entries, and only the close button closes', async () => {
   await app.r(`a_mt <- cars; ${LOAD_ELEV}; both <- c(elev, elev * 2); names(both) <- c("low", "high")`)
   await toolbox.open('Head')

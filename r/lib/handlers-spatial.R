@@ -132,6 +132,14 @@ tervik_linearize <- function(x) {
   x
 }
 
+# Whether sf::st_cast() alone does what tervik_cast() does.
+.casts_plainly <- function(x, to) {
+  geometry <- sf::st_geometry(x)
+  if (to == "POINT" || inherits(geometry, c("sfc_GEOMETRY", "sfc_GEOMETRYCOLLECTION"))) return(FALSE)
+  # sf's own count of empty shapes is out of date once a shape was replaced.
+  if (inherits(geometry, "sfc_POINT")) !anyNA(unclass(geometry), recursive = TRUE) else all(lengths(unclass(geometry)) > 0L)
+}
+
 # `x` with geometries of the type `to`. sf takes the row of an empty geometry for that of its neighbour.
 tervik_cast <- function(x, to) {
   cast <- function(layer) {

@@ -29,6 +29,16 @@ tervik_transform <- function(x, crs, on_loss = message) {
   if (unprojects) .with_geometry(moved, .within_180(sf::st_geometry(moved), sf::st_geometry(x))) else moved
 }
 
+# Whether sf::st_transform() alone does what tervik_transform() does. Where PROJ may download datum grids, that depends on
+# the network; on a projected map, on shapes round a pole or across 180. For the rest the box round `x` is tried.
+.moves_plainly <- function(x, crs) {
+  extent <- as.numeric(sf::st_bbox(x))
+  is_plain <- .in_degrees(x) || all(abs(.tervik_extent_lonlat(extent, sf::st_crs(x))) < c(180, 85))
+  if (sf::sf_proj_network() || !is_plain) return(FALSE)
+  box <- sf::st_sfc(sf::st_polygon(list(.tervik_box_ring(extent))), crs = sf::st_crs(x))
+  identical(sf::st_transform(box, crs), tervik_transform(box, crs, on_loss = stop))
+}
+
 .has_grids <- function(from, to) {
   datum <- function(crs) regmatches(crs$wkt, regexpr("(DATUM|ENSEMBLE)\\[[^,]*", crs$wkt))
   identical(datum(from), datum(to)) || .grids_in_reach()

@@ -10,6 +10,7 @@ import { chosenObjects, codeOf, type FormState, isStoredLayer, planTool, withVal
 import { runTool } from './run-tool'
 import type { DatasetSelection } from './selected-rows'
 import { useSession } from './session'
+import { usePlainest } from './use-plainest'
 
 type ToolFormProps = {
   tool: ToolOperation
@@ -43,7 +44,7 @@ export function ToolForm({ tool, pipeline, onPipeline }: ToolFormProps) {
   const [form, setForm] = useState(() => initialForm(tool, pipeline))
   const [onlyView, setOnlyView] = useState(false)
   const { state, run } = useRun()
-  const plan = planTool(tool, form, pipeline, useSession(chosenObjects(tool, form.values)))
+  const plan = usePlainest(planTool(tool, form, pipeline, useSession(chosenObjects(tool, form.values))))
   const { piped, refusal } = plan
   const inputOf = (id: string) => plan.inputs.find(({ field }) => field === id)
   const columnsOf = (id: string) => predictColumns(pipeline?.steps ?? [], inputOf(id)?.meta.columns ?? [])

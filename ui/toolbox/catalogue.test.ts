@@ -7,8 +7,9 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import { rClient } from '@/core/r/client'
 import { GLOBAL_ENV, qualifiedPath, rStr } from '@/core/r/code'
 import { fetchEnvironments } from '@/core/r/environments'
+import { useSessionStore } from '@/core/stores/session'
 import { useSelectionStore } from '@/map/model/selection-store'
-import { currentPackages } from '../../tests/support/r'
+import { currentPackages, runR } from '../../tests/support/r'
 import { ok, r, type SessionServer, startSessionServer } from '../../tests/support/session-server'
 import { type Case, where } from './cases/case'
 import { QUERY_CASES } from './cases/queries'
@@ -64,6 +65,44 @@ async function pipe(id: string, typed: ToolValues, pipeline: ToolPipeline | null
   return piped ? { ...piped, isComplete: false } : null
 }
 
+/** Runs the tool and gives the code that the console shows for it. */
+async function shownCode(id: string, typed: ToolValues): Promise<string | undefined> {
+  const { tool, form } = formOf(id, typed)
+  await runTool(tool, form, null, false)
+  const shown = useSessionStore.getState().consoleHistory.findLast(({ type }) => type === 'input')?.text
+  return shown?.replace(`${OUTPUT} <- `, '')
+}
+
+/** Prints one line that tells the object from any other. */
+const LOOK = `look <- function(x) {
+  file <- tempfile()
+  saveRDS(if (inherits(x, "SpatRaster")) list(terra::values(x), terra::crs(x), as.vector(terra::ext(x))) else x, file, version = 2)
+  writeLines(unname(tools::md5sum(file)))
+}`
+
+const PLAIN_CASES: [id: string, typed: ToolValues, code: string][] = [
+  [
+    'cast-type',
+    { ds: 'people', col: 'size', totype: 'numeric' },
+    'dplyr::mutate(people, size = as.numeric(as.character(size)))',
+  ],
+  ['cast-type', { ds: 'counts', col: 'text', totype: 'integer' }, 'dplyr::mutate(counts, text = as.integer(text))'],
+  ['sf-transform', { ds: 'nc', crs: '32617' }, 'sf::st_transform(nc, crs = 32617)'],
+  ['sf-transform', { ds: 'grouped_nc', crs: 'EPSG:3857' }, 'sf::st_transform(grouped_nc, crs = "EPSG:3857")'],
+  ['sf-cast', { ds: 'nc', geomtype: 'POLYGON' }, 'sf::st_cast(nc, "POLYGON")'],
+  ['bind-rows', { ds1: 'nc_m', ds2: 'three' }, 'dplyr::bind_rows(nc_m, three)'],
+  [
+    'bind-rows',
+    { ds1: 'squares', ds2: 'strips' },
+    'dplyr::bind_rows(squares, sf::st_set_geometry(strips, attr(squares, "sf_column")))',
+  ],
+  ['raster-project', { r: 'elev', crs: '2169' }, 'terra::project(elev, "EPSG:2169", method = "bilinear")'],
+  ['raster-crop', { r: 'g', v: 'strips' }, 'terra::mask(terra::crop(g, terra::vect(strips)), terra::vect(strips))'],
+  ['raster-mask', { r: 'g', by: 'raster', mr: 'holed' }, 'terra::mask(g, holed)'],
+  ['raster-resample', { r: 'g', template: 'east' }, 'terra::resample(g, east, method = "bilinear")'],
+  ['raster-mosaic', { r: 'g', r2: 'east', op: 'mosaic' }, 'terra::mosaic(g, east, fun = "mean")'],
+]
+
 async function judge([id, typed, check]: Case, pipeline: ToolPipeline | null = null) {
   const { tool, form } = formOf(id, typed)
   await r(`.before <- get0("${OUTPUT}"); ${OUTPUT} <- NULL; set.seed(1)`)
@@ -93,6 +132,29 @@ describe('with current packages', () => {
     await judge(one, await pipe('head', { ds, n: '1000' }))
     const plain = (x: string) => `if (inherits(${x}, "geos_geometry")) geos::geos_write_wkt(${x}) else ${x}`
     expect(await r(`all.equal(${plain(OUTPUT)}, ${plain('.before')})`)).toBe('[1] TRUE')
+  })
+
+  test('data that needs no guard is worked on by plain code, and a plain R gets the same from it', async () => {
+    const looks: string[] = []
+    for (const [id, typed, code] of PLAIN_CASES) {
+      expect(await shownCode(id, typed)).toBe(code)
+      looks.push(await r(`${LOOK}; look(${OUTPUT})`))
+    }
+    const lines = PLAIN_CASES.map(([, , code]) => `look(${code})`)
+    const inPlainR = await runR([`source(${rStr(DATA)})`, LOOK, ...lines].join('\n'), { env: currentPackages() })
+    expect(inPlainR.trim().split('\n')).toEqual(looks)
+  })
+
+  test.each<[string, ToolValues, string]>([
+    ['cast-type', { ds: 'counts', col: 'big', totype: 'character' }, 'tervik_convert'],
+    ['sf-transform', { ds: 'lands_arctic' }, 'tervik_transform'],
+    ['sf-transform', { ds: 'nc', crs: '+proj=ortho +lon_0=100' }, 'tervik_transform'],
+    ['sf-cast', { ds: 'gappy', geomtype: 'POLYGON' }, 'tervik_cast'],
+    ['sf-cast', { ds: 'tracks', geomtype: 'POINT' }, 'tervik_cast'],
+    ['raster-project', { r: 'whole', crs: '4326' }, 'tervik_project_raster'],
+    ['raster-crop', { r: 'g', v: 'spots_deg' }, 'tervik_match_crs'],
+  ])('%s %j is guarded by %s', async (id, typed, guard) => {
+    expect(await shownCode(id, typed)).toContain(`${guard}(`)
   })
 
   test('a step works on what the steps before it made', async () => {

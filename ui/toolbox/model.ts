@@ -32,6 +32,7 @@ export type DatasetMeta = {
   /** The plain name of the variable into which Run collects an object of a project database. */
   materializedAs?: string
   columns?: readonly ColumnDescriptor[]
+  rows?: number | null
   /** Null for data known to have no CRS. */
   crs?: string | null
   /** For an sf object; other tables tell it by their class. */
@@ -43,6 +44,9 @@ export type DatasetMeta = {
 /** By field id, for the dataset fields that aren't empty. */
 export type MetaByField = Readonly<Record<string, DatasetMeta>>
 
+/** What does for data that needs none of our guards, and the R condition that tells. */
+export type PlainCode = { expression: string; condition: string }
+
 export type ToolOperation = {
   id: string
   label: string
@@ -52,6 +56,8 @@ export type ToolOperation = {
   fields: readonly ToolField[]
   /** The result as an R expression. Every empty value has a fallback. */
   expression(values: ToolValues, meta: MetaByField): string
+  /** `whole` is `meta` as it was before rows were selected, whose copy doesn't exist yet. */
+  plainly?(values: ToolValues, meta: MetaByField, whole: MetaByField): PlainCode | undefined
   /** A second statement, on the variable that holds the result. */
   amend?(output: string, values: ToolValues): string
   /** The columns that the result has, where its code alone doesn't tell. */
@@ -67,9 +73,9 @@ export const listTools = (categories: readonly ToolCategory[]): ListedTool[] =>
   categories.flatMap(({ id, label, tools }) => tools.map((tool) => ({ ...tool, categoryId: id, categoryLabel: label })))
 
 /** The output name is an assignment target and stays as typed, so that `lst$result` works too. */
-export function buildCode(tool: ToolOperation, values: ToolValues, meta: MetaByField): string {
+export function buildCode(tool: ToolOperation, values: ToolValues, expression: string): string {
   const output = values.out || 'result'
-  const assignment = `${output} <- ${tool.expression(values, meta)}`
+  const assignment = `${output} <- ${expression}`
   return tool.amend ? `${assignment}\n${tool.amend(output, values)}` : assignment
 }
 

@@ -68,6 +68,16 @@ test('every fresh form shows a statement', () => {
   for (const { id } of ALL_TOOLS) expect(filled(id, {}).body, id).toMatch(/^result <- (?!.*undefined)/s)
 })
 
+test.each([
+  ['cast-type', 'dplyr::mutate(data, col = as.character(col))'],
+  ['sf-transform', 'sf::st_transform(sf_data, crs = 4326)'],
+  ['sf-cast', 'sf::st_cast(sf_data, "POINT")'],
+  ['raster-project', 'terra::project(raster, "EPSG:4326", method = "bilinear")'],
+])('where nothing has to be guarded, %s writes %s', (id, code) => {
+  const { body, plain } = filled(id, {})
+  expect(plain?.body ?? body).toBe(`result <- ${code}`)
+})
+
 test.each<[string, ToolValues, string]>([
   ['sf-add-area', {}, 'a, b c, d, area'],
   ['mutate', { colname: 'x y', expr: 'ifelse(a == 1, yes = ",", 2)' }, 'a, b c, d, x y'],

@@ -1,8 +1,9 @@
 /** From a filled-in form of the toolbox to the code that is shown, copied and run. */
 import { selKey } from '@/core/object-key'
 import { type ListedObject, listedObjects } from '@/core/pickers/listed-objects'
-import { qualifiedPath, rName } from '@/core/r/code'
+import { isAccessPath, qualifiedPath, rName } from '@/core/r/code'
 import { errorMessage } from '@/core/r/errors'
+import type { Guarded } from '@/core/r/plainest'
 import type { EnvironmentListing } from '@/core/r/protocol'
 import {
   buildCode,
@@ -45,6 +46,8 @@ export type Plan = {
   /** The lines that copy selected rows, and then the tool's own code. */
   prelude: readonly string[]
   body: string
+  /** The body for data that needs none of our guards. */
+  plain?: { body: string; condition: string }
   /** Why there is no code. */
   refusal?: string
   /** The pipeline as "Pipe →" would leave it; nothing while there is no step to add. */
@@ -52,6 +55,12 @@ export type Plan = {
 }
 
 export const codeOf = ({ prelude, body }: Plan) => prelude.reduceRight((code, line) => `${line}\n${code}`, body)
+
+export function guardedCodeOf(plan: Plan): string | Guarded {
+  const { plain } = plan
+  if (!plain) return codeOf(plan)
+  return { guarded: codeOf(plan), plain: codeOf({ ...plan, body: plain.body }), condition: plain.condition }
+}
 
 export const chosenObjects = (tool: ToolOperation, values: ToolValues) => (environments: EnvironmentListing) =>
   datasetFields(tool).flatMap(({ id }) => listedObjects(environments).get(values[id] ?? '') ?? [])
@@ -65,7 +74,7 @@ export function describe(name: string, listed: ListedObject | undefined, session
   if (!listed) return { path: name, cls: '' }
   const { class: cls, tvikProxy: proxy } = listed.object
   const path = qualifiedPath(listed.accessPath, listed.envName)
-  const meta = { path, cls, isDbTbl: cls === 'tbl_dbi', ...session.factsOf(listed) }
+  const meta = { path, cls, isDbTbl: cls === 'tbl_dbi', rows: listed.object.dim?.[0], ...session.factsOf(listed) }
   if (!proxy || proxy.kind === 'raster') return meta
   const tvikProxy = { handle: proxy.handle, name: proxy.name }
   return { ...meta, cls: COLLECTED_CLASSES[proxy.kind] ?? 'data.frame', tvikProxy, materializedAs: `${name}_local` }
@@ -146,6 +155,14 @@ function withSelections(inputs: readonly ToolInput[], form: FormState): { meta: 
   return { meta: Object.fromEntries(entries), prelude: [...lines.values()] }
 }
 
+/** Only of data in memory can R be asked beforehand, and only by its name: a field may hold any code, half typed. */
+function plainBody(tool: ToolOperation, values: ToolValues, meta: MetaByField, inputs: readonly ToolInput[]) {
+  if (inputs.some(({ meta: { path, isDbTbl } }) => isDbTbl || !isAccessPath(path))) return undefined
+  const whole = Object.fromEntries(inputs.map((input) => [input.field, input.meta]))
+  const plain = tool.plainly?.(values, meta, whole)
+  return plain && { body: buildCode(tool, values, plain.expression), condition: plain.condition }
+}
+
 export function planTool(tool: ToolOperation, form: FormState, pipeline: ToolPipeline | null, session: Session): Plan {
   const inputs = inputsOf(tool, form, session)
   const main = inputs.find(({ field }) => field === 'ds')
@@ -161,8 +178,12 @@ export function planTool(tool: ToolOperation, form: FormState, pipeline: ToolPip
     const steps = isComplete || !main ? before : [...before, makeStep(tool, values, meta, before)]
     const finalOutputName = pipeline?.finalOutputName ?? (outputName(tool, form, main, true) || 'result')
     const piped = main && !isComplete ? { steps, isComplete: true, initialDs: main.name, finalOutputName } : undefined
-    const body = pipeline ? `${output} <- ${chainCode(dsRef(values, meta), steps)}` : buildCode(tool, values, meta)
-    return { inputs, output, prelude, body, piped }
+    if (pipeline) {
+      const body = `${output} <- ${chainCode(dsRef(values, meta), steps)}`
+      return { inputs, output, prelude, body, piped }
+    }
+    const body = buildCode(tool, values, tool.expression(values, meta))
+    return { inputs, output, prelude, body, plain: plainBody(tool, values, meta, inputs), piped }
   } catch (failure) {
     return refused(errorMessage(failure))
   }

@@ -14,7 +14,7 @@ import { useSpatialStore } from '@/map/model/spatial-store'
 import { refreshLayer } from '@/map/stale-layers'
 import type { ToolOperation } from './model'
 import type { ToolPipeline } from './pipeline'
-import { chosenObjects, codeOf, type FormState, isStoredLayer, planTool, type ToolInput } from './plan'
+import { chosenObjects, type FormState, guardedCodeOf, isStoredLayer, planTool, type ToolInput } from './plan'
 import { currentSession } from './session'
 
 const SOUND_TERRA = '1.7-18'
@@ -121,7 +121,7 @@ export async function runTool(
   for (const input of plan.inputs) await loadMethods(input)
   await collect(plan.inputs, onlyView)
   interrupted.throwIfAborted()
-  await runOrThrow(codeOf(plan))
+  await runOrThrow(guardedCodeOf(plan))
   showResult(output, output !== '' && tool.output !== 'raster')
   return true
 }

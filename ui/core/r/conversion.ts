@@ -44,9 +44,9 @@ export function plainConversion(
   column: string,
   from: Pick<Column, 'type' | 'storage'>,
   to: Target,
-  rows: number,
+  rows: number | null | undefined,
 ): string {
   const guarded = conversion(column, from, to)
-  if (!guarded.startsWith('tervik_') || from.type === 'integer64' || rows > MOST_ROWS_TRIED) return guarded
+  if (!guarded.startsWith('tervik_') || from.type === 'integer64' || (rows ?? 0) > MOST_ROWS_TRIED) return guarded
   return `as.${to}(${isFactorColumn(from.type) ? `as.character(${column})` : column})`
 }

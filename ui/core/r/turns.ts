@@ -1,6 +1,7 @@
 import { createQueue } from '../queue'
 import { errorMessage } from './errors'
-import { consoleError, runCode } from './run'
+import { type Guarded, runPlainest } from './plainest'
+import { consoleError } from './run'
 
 const enqueue = createQueue()
 
@@ -24,7 +25,7 @@ export function report(failure: unknown): string {
 }
 
 /** Echoes and runs the code; throws R's error. */
-export async function runOrThrow(code: string): Promise<void> {
-  const result = await runCode(code, { reportError: false })
+export async function runOrThrow(code: string | Guarded): Promise<void> {
+  const result = await runPlainest(code, { reportError: false })
   if (!result.success) throw new Error(result.error)
 }

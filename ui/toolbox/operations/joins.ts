@@ -1,8 +1,9 @@
+import { isSfColumn } from '@/core/column-types'
 import { call } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
-import type { MetaByField, ToolOperation, ToolValues } from '../model'
+import type { DatasetMeta, MetaByField, ToolOperation, ToolValues } from '../model'
 import { column, dataset, output } from './fields'
-import { dsRef, secondTable } from './r-text'
+import { dsRef, secondTable, shareCrs } from './r-text'
 
 function byArgument({ leftkey, rightkey }: ToolValues): string {
   if (leftkey && leftkey === rightkey) return `by = ${rStr(leftkey)}`
@@ -31,13 +32,22 @@ const joinTool = (kind: string, label: string, description: string): ToolOperati
 
 export const TWO_DATASETS = [dataset('ds1', 'Dataset 1'), dataset('ds2', 'Dataset 2')]
 
+/** Nothing where there are several, or where R doesn't show it, as in a database. */
+function geometryColumn({ columns = [] }: DatasetMeta): string | undefined {
+  const [first, ...more] = columns.filter(({ type }) => isSfColumn(type))
+  return more.length > 0 ? undefined : first?.name
+}
+
 /** A layer that goes under another takes its CRS and the name of its geometry column. */
 function bindRows(values: ToolValues, meta: MetaByField): string {
   const [top, bottom] = [dsRef(values, meta, 'ds1', 'data1'), dsRef(values, meta, 'ds2', 'data2')]
   const { ds1, ds2 } = meta
   if (ds1?.cls !== 'sf' || ds2?.cls !== 'sf') return call('dplyr::bind_rows', top, bottom)
-  const placed = ds1.crs === null || ds2.crs === null ? bottom : `tervik_transform(${bottom}, sf::st_crs(${top}))`
-  return call('dplyr::bind_rows', top, `sf::st_set_geometry(${placed}, attr(${top}, "sf_column"))`)
+  const isPlaced = ds1.crs === null || ds2.crs === null || shareCrs(ds1, ds2)
+  const placed = isPlaced ? bottom : `tervik_transform(${bottom}, sf::st_crs(${top}))`
+  const isNamed = geometryColumn(ds1) !== undefined && geometryColumn(ds1) === geometryColumn(ds2)
+  const fitted = isNamed ? placed : `sf::st_set_geometry(${placed}, attr(${top}, "sf_column"))`
+  return call('dplyr::bind_rows', top, fitted)
 }
 
 export const joinsOps: readonly ToolOperation[] = [

@@ -1,7 +1,7 @@
 /** How the values of a form are written into R code. */
 import { isDecimal } from '@/core/decimal'
 import { rName, rStr } from '@/core/r/code'
-import type { MetaByField, ToolValues } from '../model'
+import type { DatasetMeta, MetaByField, ToolValues } from '../model'
 
 /** The pieces of a comma-separated text. As in a CSV file, a piece in double quotes may hold commas. */
 export const cols = (text = '') =>
@@ -47,6 +47,10 @@ export const maybeLinearize = (expression: string, values: ToolValues) =>
 
 export const dsRefL = (values: ToolValues, meta: MetaByField, field: string, fallback: string) =>
   maybeLinearize(dsRef(values, meta, field, fallback), values)
+
+/** Whether both are known to be in one reference system. */
+export const shareCrs = (a: DatasetMeta | undefined, b: DatasetMeta | undefined) =>
+  a?.crs?.startsWith('EPSG:') === true && a.crs === b?.crs
 
 /** The second table of a join or bind. Two layers would bring two geometries, so it leaves its own behind. */
 export function secondTable(values: ToolValues, meta: MetaByField, first: string, second: string, fallback: string) {

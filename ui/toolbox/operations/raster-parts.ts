@@ -1,9 +1,9 @@
 /** What the tables of raster operations share. */
 import { call } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
-import type { MetaByField, ToolOperation, ToolValues } from '../model'
+import type { DatasetMeta, MetaByField, ToolOperation, ToolValues } from '../model'
 import { dataset } from './fields'
-import { dsRef } from './r-text'
+import { dsRef, shareCrs } from './r-text'
 
 export const raster = (id: string, label: string) => dataset(id, label, 'raster')
 export const R_FIELD = raster('r', 'Raster')
@@ -20,12 +20,20 @@ export const rr = (values: ToolValues, meta: MetaByField, field = 'r', fallback 
 
 export const sfRef = (values: ToolValues, meta: MetaByField, field: string) => dsRef(values, meta, field, 'sf_data')
 
-/** Given two reference systems, terra answers with NA or not at all. */
-export const matched = (input: string, grid: string, more?: string) => call('tervik_match_crs', input, grid, more)
+/** `input` as terra wants it beside `grid`. Given two reference systems, it answers with NA or not at all. */
+export function matched(
+  input: string,
+  grid: string,
+  [inputMeta, gridMeta]: readonly (DatasetMeta | undefined)[],
+  more?: string,
+): string {
+  if (!shareCrs(inputMeta, gridMeta)) return call('tervik_match_crs', input, grid, more)
+  return inputMeta?.cls === 'SpatRaster' ? input : `terra::vect(${input})`
+}
 
 /** The layer of a field, as terra wants it beside the raster of the field "r". */
 export const matchedLayer = (values: ToolValues, meta: MetaByField, field: string, more?: string) =>
-  matched(sfRef(values, meta, field), rr(values, meta), more)
+  matched(sfRef(values, meta, field), rr(values, meta), [meta[field], meta.r], more)
 
 export function terraCrs(typed: string | undefined): string {
   const crs = (typed || '4326').trim()

@@ -35,6 +35,9 @@ const methodArgument = (values: ToolValues, fallback = 'bilinear') => `method = 
 /** terra would make numbers of the missing cells. */
 const keepingGaps = (meta: MetaByField) => meta.r?.isUint32 && 'datatype = "FLT8S"'
 
+const projecting = (transform: string) => (v: ToolValues, meta: MetaByField) =>
+  call(transform, rr(v, meta), terraCrs(v.crs), methodArgument(v))
+
 /** Rules of another length than three are left out. */
 function reclassRules(typed = ''): string {
   const rules = typed.split(';').map((rule) => cols(rule))
@@ -57,7 +60,12 @@ export const processingOps = yielding('raster', [
       METHOD_FIELD,
       output('_proj', 'r'),
     ],
-    expression: (v, meta) => call('tervik_project_raster', rr(v, meta), terraCrs(v.crs), methodArgument(v)),
+    expression: projecting('tervik_project_raster'),
+    plainly: (v, meta) => ({
+      expression: projecting('terra::project')(v, meta),
+      // The user may have let PROJ download datum grids. Of cells stored like this, terra makes numbers where they lack.
+      condition: `!sf::sf_proj_network() && !"INT4U" %in% terra::datatype(${rr(v, meta)})`,
+    }),
   },
   {
     id: 'raster-crop',
@@ -97,7 +105,9 @@ export const processingOps = yielding('raster', [
     ],
     expression(v, meta) {
       const mask =
-        v.by === 'raster' ? matched(rr(v, meta, 'mr', 'mask_raster'), rr(v, meta)) : matchedLayer(v, meta, 'v')
+        v.by === 'raster'
+          ? matched(rr(v, meta, 'mr', 'mask_raster'), rr(v, meta), [meta.mr, meta.r])
+          : matchedLayer(v, meta, 'v')
       return call('terra::mask', rr(v, meta), mask, v.inverse === 'true' && 'inverse = TRUE')
     },
   },
@@ -118,7 +128,7 @@ export const processingOps = yielding('raster', [
       const grid =
         v.by === 'res'
           ? `terra::rast(terra::ext(${r}), resolution = ${num(v.res, 100)}, crs = terra::crs(${r}))`
-          : matched(rr(v, meta, 'template', 'template'), r)
+          : matched(rr(v, meta, 'template', 'template'), r, [meta.template, meta.r])
       return call('terra::resample', r, grid, methodArgument(v), keepingGaps(meta))
     },
   },
@@ -162,7 +172,7 @@ export const processingOps = yielding('raster', [
       output('_mosaic', 'r'),
     ],
     expression(v, meta) {
-      const rasters = [rr(v, meta), matched(rr(v, meta, 'r2', 'raster2'), rr(v, meta))]
+      const rasters = [rr(v, meta), matched(rr(v, meta, 'r2', 'raster2'), rr(v, meta), [meta.r2, meta.r])]
       return v.op === 'mosaic' ? call('terra::mosaic', ...rasters, funArgument(v)) : call('terra::merge', ...rasters)
     },
     // There the first raster's NA cells win too.

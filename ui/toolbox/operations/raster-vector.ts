@@ -57,7 +57,10 @@ const rasterize: ToolOperation = {
     const template = rr(v, meta, 'template', 'template')
     // A grid made from a cell size may end before the last feature.
     const ownGrid = `terra::extend(terra::rast(terra::vect(${layer}), resolution = ${num(v.res, 100)}), 1)`
-    const inputs = v.by === 'template' ? [matched(burnt, template), template] : [`terra::vect(${burnt})`, ownGrid]
+    const inputs =
+      v.by === 'template'
+        ? [matched(burnt, template, [meta.v, meta.template]), template]
+        : [`terra::vect(${burnt})`, ownGrid]
     // A statistic of labels would be one of their codes.
     const holdsLabels = column.type === 'character' || isFactorColumn(column.type)
     const statistic = !holdsLabels && `${funArgument(v)}, na.rm = TRUE`

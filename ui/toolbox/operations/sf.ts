@@ -28,6 +28,12 @@ function crsCode(typed = ''): string {
   return isBareNumber(crs) ? String(Number(crs)) : rStr(typed)
 }
 
+const transforming = (transform: string) => (v: ToolValues, meta: MetaByField) =>
+  `${transform}(${layer(v, meta)}, crs = ${crsCode(v.crs)})`
+
+const geometryType = ({ geomtype }: ToolValues) => rStr(geomtype || 'MULTIPOLYGON')
+const casting = (cast: string) => (v: ToolValues, meta: MetaByField) => `${cast}(${layer(v, meta)}, ${geometryType(v)})`
+
 /** A bare number would be read in the CRS's own unit, which may be feet. Only data without a CRS takes no unit. */
 function bufferDistance(values: ToolValues, meta: MetaByField): string {
   const [distance, unit] = [values.dist || '100', values.units || 'meters']
@@ -207,7 +213,11 @@ export const spatialSfOps: readonly ToolOperation[] = [
       LINEARIZE_FIELD,
       output('_reproj'),
     ],
-    expression: (v, meta) => `tervik_transform(${layer(v, meta)}, crs = ${crsCode(v.crs)})`,
+    expression: transforming('tervik_transform'),
+    plainly: (v, meta, whole) => ({
+      expression: transforming('sf::st_transform')(v, meta),
+      condition: `.moves_plainly(${dsRef(v, whole)}, ${crsCode(v.crs)})`,
+    }),
   },
   {
     id: 'sf-simplify',
@@ -235,7 +245,11 @@ export const spatialSfOps: readonly ToolOperation[] = [
       LINEARIZE_FIELD,
       output('_cast'),
     ],
-    expression: (v, meta) => `tervik_cast(${layer(v, meta)}, ${rStr(v.geomtype || 'MULTIPOLYGON')})`,
+    expression: casting('tervik_cast'),
+    plainly: (v, meta, whole) => ({
+      expression: casting('sf::st_cast')(v, meta),
+      condition: `.casts_plainly(${dsRef(v, whole)}, ${geometryType(v)})`,
+    }),
   },
   {
     id: 'sf-points-from-cols',

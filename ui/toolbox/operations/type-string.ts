@@ -1,6 +1,6 @@
 import { rStrings, tallCall } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
-import { conversion } from '@/core/r/conversion'
+import { conversion, plainConversion } from '@/core/r/conversion'
 import type { MetaByField, ToolOperation, ToolValues } from '../model'
 import { column, DS, IN_PLACE, output, select, text } from './fields'
 import { cols, dsRef } from './r-text'
@@ -24,6 +24,13 @@ const changing =
   (change: (col: string, values: ToolValues, meta: MetaByField) => string) => (values: ToolValues, meta: MetaByField) =>
     `dplyr::mutate(${dsRef(values, meta)}, ${colOf(values)} = ${change(colOf(values), values, meta)})`
 
+const castingWith = (convert: typeof conversion) =>
+  changing((col, { col: name = '', totype = '' }, { ds }) => {
+    const from = ds?.columns?.find((known) => known.name === name) ?? { type: name ? 'unknown' : 'character' }
+    return convert(col, from, isTargetType(totype) ? totype : 'character')
+  })
+const guardedCast = castingWith(conversion)
+
 /** One character is meant as it is, even "." or "|"; a longer separator is a pattern. */
 const separatorPattern = (separator: string) => separator.replace(/^[.\\|()[\]{}^$*+?]$/, '\\$&')
 
@@ -41,10 +48,14 @@ export const typeStringOps: readonly ToolOperation[] = [
     label: 'Cast Column Type',
     description: 'Convert a column to a different data type.',
     fields: [DS, COL, select('totype', 'Target Type', TARGET_TYPES), IN_PLACE],
-    expression: changing((col, { col: name = '', totype = '' }, { ds }) => {
-      const from = ds?.columns?.find((known) => known.name === name) ?? { name, type: 'unknown' }
-      return conversion(col, from, isTargetType(totype) ? totype : 'character')
-    }),
+    expression: guardedCast,
+    plainly(v, meta, whole) {
+      // Of some rows alone R may read dates otherwise.
+      if (meta.ds !== whole.ds) return undefined
+      const expression = castingWith((column, from, to) => plainConversion(column, from, to, meta.ds?.rows))(v, meta)
+      const guarded = guardedCast(v, meta)
+      return expression === guarded ? undefined : { expression, condition: `identical(${expression}, ${guarded})` }
+    },
   },
   {
     id: 'str-replace',
