@@ -44,8 +44,8 @@ tervik_transform <- function(x, crs, on_loss = message) {
   identical(datum(from), datum(to)) || .grids_in_reach()
 }
 
-# Loading terra lets PROJ download datum grids. When PROJ itself finds out that it can't, it loses a vertex, and takes
-# the others up to 100 m away. So this asks first, at most once a minute, and less often where the answer takes long.
+# The user may let PROJ download datum grids. When PROJ itself finds out that it can't, it loses a vertex, and takes the
+# others up to 100 m away. So this asks first, at most once a minute, and less often where the answer takes long.
 .grids_in_reach <- local({
   ask_again <- -Inf
   answer <- TRUE

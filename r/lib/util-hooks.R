@@ -20,6 +20,7 @@
   .refuse_terminal_editors()
   .install_console()
   .install_base_hooks()
+  setHook(packageEvent("terra", "onLoad"), .keep_proj_offline)
 
   if (!.is_text(getOption("pdfviewer")) && .Platform$OS.type != "windows") {
     viewer <- unname(Sys.which(.os_opener()))
@@ -40,6 +41,15 @@
     registerS3method("print", class, method, asNamespace(package))
   }
   if (isNamespaceLoaded(package)) view() else setHook(packageEvent(package, "onLoad"), view)
+}
+
+# Current terra lets PROJ download datum grids, and then every shape that wants one is lost where there is no network. As
+# with sf alone, that is for the user to turn on.
+.keep_proj_offline <- function(...) {
+  if (toupper(Sys.getenv("PROJ_NETWORK")) %in% c("ON", "YES", "TRUE")) return()
+  # Turned on through sf, it holds for GDAL too. Before 1.0-15 sf can't tell.
+  if (isNamespaceLoaded("sf") && utils::packageVersion("sf") >= "1.0.15" && .tervik_may_download()) return()
+  if (requireNamespace("sf", quietly = TRUE)) sf::sf_proj_network(FALSE)
 }
 
 .register_widget <- function(file, kind = NULL) {

@@ -200,7 +200,9 @@ describe('with current packages', () => {
       await r(`sf::sf_proj_network(TRUE, "http://127.0.0.1:${port}")`)
       await r('environment(.grids_in_reach)$ask_again <- -Inf')
       await judge(['sf-transform', { ds: 'towers', crs: '4277' }, '!any(sf::st_is_empty(out))'])
+      await judge(['raster-project', { r: 'church', crs: '28992' }, '!all(is.na(cells(out)))'])
     } finally {
+      await r('invisible(sf::sf_proj_network(FALSE))')
       proxy.close()
     }
   })
@@ -230,4 +232,19 @@ describe("with the machine's own packages", () => {
     const isRefused = isOld && (id === 'raster-rasterize' || (id === 'raster-mosaic' && !typed.op))
     await judge([id, typed, isRefused ? /needs terra 1\.7-18/ : check])
   })
+})
+
+test.each<[env: Record<string, string>, code: string, isOn: boolean]>([
+  [{}, 'terra::rast()', false],
+  [{}, 'sf::st_crs(4326); terra::rast()', false],
+  [{}, 'sf::sf_proj_network(TRUE); terra::rast()', true],
+  [{ PROJ_NETWORK: 'ON' }, 'terra::rast()', true],
+])('%j: after %s PROJ may download datum grids: %s', async (env, code, isOn) => {
+  const server = await startSessionServer({ ...currentPackages(), ...env })
+  try {
+    await r(code)
+    expect(await r('sf::sf_proj_network()')).toBe(`[1] ${isOn ? 'TRUE' : 'FALSE'}`)
+  } finally {
+    await server.stop()
+  }
 })

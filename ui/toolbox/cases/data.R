@@ -1,7 +1,6 @@
 # What the cases work on. Plane figures are given in steps of 100 m, so that areas are hectares.
 suppressMessages(loadNamespace("terra"))
-# Only the data is made without PROJ's downloads: the tools have to bear with them.
-asks_network <- suppressWarnings(sf::sf_proj_network())
+# In a plain R, terra has just let PROJ ask for datum grids.
 invisible(sf::sf_proj_network(FALSE))
 near <- function(a, b, tolerance = 1e-6) isTRUE(all.equal(as.numeric(a), as.numeric(b), tolerance = tolerance))
 ha <- function(x) as.numeric(if (inherits(x, "geos_geometry")) geos::geos_area(x) else sf::st_area(x)) / 1e4
@@ -148,4 +147,3 @@ usa_cells <- sf::st_transform(sf::st_segmentize(sf::st_as_sf(terra::as.polygons(
 # A water tower in Norfolk and a church in Amersfoort, whose places in their national grids are known.
 towers <- sf::st_sf(geometry = sf::st_sfc(lapply(1:9, function(i) sf::st_point(c(1.7160739722, 52.6580078333))), crs = 4326))
 church <- terra::rast(terra::ext(c(5.3866, 5.3886, 52.1542, 52.1562)), resolution = 1e-4, crs = "EPSG:4326", vals = 1)
-if (asks_network) invisible(sf::sf_proj_network(TRUE))
