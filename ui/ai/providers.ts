@@ -120,7 +120,15 @@ export const LOCAL_PROVIDER_MAP: ReadonlyMap<string, LocalProvider> = new Map(
 
 /** The models offered per provider. A local server is asked for its own. */
 export const PROVIDER_MODELS: Readonly<Record<string, readonly string[]>> = {
-  anthropic: ['claude-opus-5-6', 'claude-opus-5-5', 'claude-sonnet-5-6', 'claude-haiku-5-5'],
+  anthropic: [
+    'claude-opus-5-6',
+    'claude-opus-5-5',
+    'claude-sonnet-5-6',
+    'claude-haiku-5-5',
+    'claude-opus-4-6',
+    'claude-sonnet-4-6',
+    'claude-haiku-4-5-20251001',
+  ],
   openai: ['gpt-6-sol', 'gpt-6.1-terra', 'gpt-6-luna'],
   google: ['gemini-pro-latest', 'gemini-flash-latest', 'gemini-flash-lite-latest'],
   ...Object.fromEntries(LOCAL_PROVIDERS.map(({ id }) => [id, []])),
