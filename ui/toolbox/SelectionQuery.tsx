@@ -46,7 +46,7 @@ function SelectionToolForm(props: SelectionToolFormProps) {
   return (
     <FormFrame
       tool={tool}
-      outcome={plan.refusal ? { error: plan.refusal } : outcome}
+      outcome={plan.code ? outcome : { error: plan.refusal }}
       preview={
         plan.code && (
           <CodeBlock aria-label="Code Preview" className="max-h-[min(10rem,20vh)] min-h-15">
@@ -61,7 +61,7 @@ function SelectionToolForm(props: SelectionToolFormProps) {
             disabled={!plan.piped}
             onClick={() => plan.piped && onPipe(plan.piped)}
           />
-          <RunButton running={outcome.running} disabled={!plan.code} onClick={() => onRun(values)}>
+          <RunButton running={outcome.running} disabled={plan.refusal !== undefined} onClick={() => onRun(values)}>
             Run Selection
           </RunButton>
         </>

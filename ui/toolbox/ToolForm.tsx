@@ -104,13 +104,13 @@ export function ToolForm({ tool, pipeline, onPipeline }: ToolFormProps) {
     <FormFrame
       tool={tool}
       preview={<CodePreview plan={plan} />}
-      outcome={refusal ? { error: refusal } : state}
+      outcome={plan.body ? state : { error: refusal }}
       aside={viewToggle}
       buttons={
         <>
           <CopyButton text={codeOf(plan)}>Copy Code</CopyButton>
           <PipeButton tooltip="Pipe this output into the next tool" disabled={!piped} onClick={pipe} />
-          <RunButton running={state.running} disabled={!plan.body} onClick={() => run(runForm)}>
+          <RunButton running={state.running} disabled={refusal !== undefined} onClick={() => run(runForm)}>
             Run
           </RunButton>
         </>

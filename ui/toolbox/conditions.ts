@@ -82,7 +82,7 @@ const DATE = /^\d{4}[-/]\d\d?[-/]\d\d?([ T]\d\d?:\d\d(:\d\d(\.\d+)?)?)?$/
 const TIME = /^\d\d?:\d\d(:\d\d(\.\d+)?)?$/
 
 const holdsNumbers = (type: string) => isNumberColumn(type) || ['integer64', 'units', 'difftime'].includes(type)
-const isNumber = (text: string) => isBareNumber(text) || /^(-?Inf|NaN)$/.test(text)
+const isNumber = (text: string) => isBareNumber(text) || /^(-?Inf|NaN|TRUE|FALSE)$/.test(text)
 /** Such as 100,000 or 60,5: text to R, but hardly to whoever typed it. */
 const isNumberWithCommas = (text: string) => /^-?\d+(,\d+)+(\.\d+)?$/.test(text)
 
@@ -93,9 +93,14 @@ function expected(type: string, text: string): string | null {
     return DATE.test(text) ? null : `a date like 2021-12-25${type.startsWith('POSIX') ? ' 14:30' : ''}`
   }
   if (type in TIME_READERS) return TIME.test(text) ? null : 'a time like 14:30'
-  if (type === 'integer64') return /^-?\d+$/.test(text) ? null : 'a whole number like 1200'
+  if (type === 'integer64') return /^(-?\d+|TRUE|FALSE)$/.test(text) ? null : 'a whole number like 1200'
   const isRight = holdsNumbers(type) ? isNumber(text) : !isNumberWithCommas(text)
   return isRight ? null : 'a number like 1200 or 12.5'
+}
+
+function misfit(type: string, text: string, column: string): string | undefined {
+  const example = expected(type, text)
+  return example ? `Compare ${column} with ${example}.` : undefined
 }
 
 /**
@@ -104,11 +109,11 @@ function expected(type: string, text: string): string | null {
  */
 function valueCode(typed: string, type: string, column: string): string {
   const text = typed.trim().replace(/^\+(?=[\d.])/, '')
-  if (text === 'NA') return text
-  const example = expected(type, text)
-  if (example) throw new Error(`Compare ${column} with ${example}.`)
+  if (text === 'NA' || text === '') return rVal(text)
+  const refusal = misfit(type, text, column)
+  if (refusal) throw new Error(refusal)
   if (type === 'logical') return rBool(/^[T1]/i.test(text))
-  if (type === 'integer64') return `bit64::as.integer64(${rStr(text)})`
+  if (type === 'integer64') return `bit64::as.integer64(${/\d/.test(text) ? rStr(text) : text})`
   return TIME_READERS[type]?.(text, column) ?? rVal(text)
 }
 
@@ -159,10 +164,27 @@ function buildFilterExpr({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, 
   return text === 'NA' ? `!is.na(${column})` : `${left} != ${exact(text)}`
 }
 
+const begun = (text: string | undefined) => readList(text, DEFAULT_CONDITION).filter(({ col, op }) => col && op)
+
+const typeIn = (columns: readonly ColumnDescriptor[], column: string) =>
+  columns.find(({ name }) => name === column)?.type
+
+function missingIn({ col, op, rhsType, rhsCol, rhsVal }: FilterCondition, type = 'unknown'): string | undefined {
+  if (getOpRhs(op) !== 'value-or-column') return undefined
+  if (rhsType === 'column') return rhsCol ? undefined : `Choose the column to compare ${rName(col)} with.`
+  return rhsVal.trim() ? undefined : misfit(type, '', rName(col))
+}
+
+/** What the conditions still wait for. A text may be compared with an empty one. */
+export const missingValue = (text: string | undefined, columns: readonly ColumnDescriptor[]) =>
+  begun(text)
+    .map((one) => missingIn(one, typeIn(columns, one.col)))
+    .find(Boolean)
+
 /** R's precedence applies: AND binds before OR. */
 export function filterCode(dataset: string, text: string | undefined, columns: readonly ColumnDescriptor[] = []) {
-  const conditions = readList(text, DEFAULT_CONDITION).filter(({ col, op }) => col && op)
-  const tests = conditions.map((one) => buildFilterExpr(one, columns.find(({ name }) => name === one.col)?.type))
+  const conditions = begun(text)
+  const tests = conditions.map((one) => buildFilterExpr(one, typeIn(columns, one.col)))
   if (tests.length <= 1) return `dplyr::filter(${dataset}, ${tests[0] ?? 'TRUE'})`
   if (conditions.slice(1).every(({ joinOp }) => joinOp === 'AND')) {
     return `dplyr::filter(${[dataset, ...tests].join(',\n  ')})`

@@ -2,8 +2,9 @@
 import { listedObjects, type ObjectAddress } from '@/core/pickers/listed-objects'
 import { GLOBAL_ENV } from '@/core/r/code'
 import { errorMessage } from '@/core/r/errors'
+import { missingValue } from './conditions'
 import { type DatasetMeta, datasetFields, type ToolOperation, type ToolValues } from './model'
-import { chainCode, makeStep, type PipedSteps } from './pipeline'
+import { chainCode, makeStep, type PipedSteps, predictColumns } from './pipeline'
 import { describe, isStoredLayer } from './plan'
 import type { Session } from './session'
 
@@ -37,6 +38,8 @@ export function planQuery(
   try {
     const steps = [...before, makeStep(tool, values, meta, before)]
     const code = before.length > 0 ? chainCode(source.accessPath, steps) : tool.expression(values, meta)
+    const refusal = missingValue(values.conds, predictColumns(before, meta.ds?.columns ?? []))
+    if (refusal) return { code, refusal }
     return { piped: { steps, isComplete: true }, code }
   } catch (failure) {
     return { code: '', refusal: errorMessage(failure) }

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { GLOBAL_ENV } from '@/core/r/code'
 import type { EnvironmentObject } from '@/core/r/protocol'
+import { conds } from './cases/case'
+import type { FilterCondition } from './conditions'
 import { initValues, type ToolValues } from './model'
 import { ALL_TOOLS } from './operations/catalogue'
 import { predictColumns, type ToolPipeline } from './pipeline'
@@ -76,6 +78,21 @@ test.each([
 ])('where nothing has to be guarded, %s writes %s', (id, code) => {
   const { body, plain } = filled(id, {})
   expect(plain?.body ?? body).toBe(`result <- ${code}`)
+})
+
+test.each<[string, Partial<FilterCondition>, isComplete: boolean]>([
+  ['a > ""', { col: 'a', op: '>' }, false],
+  ['a == b', { col: 'a', rhsType: 'column', rhsCol: 'b' }, true],
+  ['a == ``', { col: 'a', rhsType: 'column' }, false],
+  ['name == ""', { col: 'name' }, true],
+  ['a %in% c()', { col: 'a', op: '%in%', rhsType: 'set' }, true],
+])('%s stands in the preview, and can be run or piped: %j %s', (test, condition, isComplete) => {
+  const { body, refusal, piped } = filled('filter-rows', {
+    ds: 'df',
+    conds: conds({ col: 'd', rhsVal: '1' }, condition),
+  })
+  expect(body).toBe(`df_filtered <- dplyr::filter(df,\n  d == 1,\n  ${test})`)
+  expect([refusal === undefined, piped !== undefined]).toEqual([isComplete, isComplete])
 })
 
 test.each<[string, ToolValues, string]>([

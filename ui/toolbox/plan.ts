@@ -5,6 +5,7 @@ import { isAccessPath, qualifiedPath, rName } from '@/core/r/code'
 import { errorMessage } from '@/core/r/errors'
 import type { Guarded } from '@/core/r/plainest'
 import type { EnvironmentListing } from '@/core/r/protocol'
+import { missingValue } from './conditions'
 import {
   buildCode,
   type DatasetMeta,
@@ -16,7 +17,7 @@ import {
 } from './model'
 import { IN_PLACE } from './operations/fields'
 import { dsRef } from './operations/r-text'
-import { chainCode, makeStep, NOT_PIPED, type ToolPipeline } from './pipeline'
+import { chainCode, makeStep, NOT_PIPED, predictColumns, type ToolPipeline } from './pipeline'
 import { type DatasetSelection, sliceSelectionLine } from './selected-rows'
 import type { Session } from './session'
 
@@ -48,7 +49,7 @@ export type Plan = {
   body: string
   /** The body for data that needs none of our guards. */
   plain?: { body: string; condition: string }
-  /** Why there is no code. */
+  /** Why it can't run: there is no code, or a condition still waits for its value. */
   refusal?: string
   /** The pipeline as "Pipe →" would leave it; nothing while there is no step to add. */
   piped?: ToolPipeline
@@ -172,18 +173,19 @@ export function planTool(tool: ToolOperation, form: FormState, pipeline: ToolPip
     return refused(`${tool.label} can't be a step of a pipeline. Clear the pipeline to run it.`)
 
   const { meta, prelude } = withSelections(inputs, form)
-  const values = { ...form.values, out: output }
+  const values: ToolValues = { ...form.values, out: output }
   try {
     const { steps: before, isComplete } = pipeline ?? NOT_PIPED
     const steps = isComplete || !main ? before : [...before, makeStep(tool, values, meta, before)]
+    const body = pipeline
+      ? `${output} <- ${chainCode(dsRef(values, meta), steps)}`
+      : buildCode(tool, values, tool.expression(values, meta))
+    const plan = { inputs, output, prelude, body, plain: pipeline ? undefined : plainBody(tool, values, meta, inputs) }
+    if (isComplete || !main) return plan
+    const refusal = missingValue(values.conds, predictColumns(before, main.meta.columns ?? []))
+    if (refusal) return { ...plan, refusal }
     const finalOutputName = pipeline?.finalOutputName ?? (outputName(tool, form, main, true) || 'result')
-    const piped = main && !isComplete ? { steps, isComplete: true, initialDs: main.name, finalOutputName } : undefined
-    if (pipeline) {
-      const body = `${output} <- ${chainCode(dsRef(values, meta), steps)}`
-      return { inputs, output, prelude, body, piped }
-    }
-    const body = buildCode(tool, values, tool.expression(values, meta))
-    return { inputs, output, prelude, body, plain: plainBody(tool, values, meta, inputs), piped }
+    return { ...plan, piped: { steps, isComplete: true, initialDs: main.name, finalOutputName } }
   } catch (failure) {
     return refused(errorMessage(failure))
   }

@@ -41,6 +41,8 @@ export const TABLE_CASES: Case[] = [
       ['pop', '==', '60,5', /a number like/],
       ['pop', '>', 'many', /a number like/],
       ['pop', '>', ' +1e8 ', ids('2')],
+      ['pop', '>', 'TRUE', ids('1:3')],
+      ['pop', '>', ' ', /a number like/],
       ['there', '==', 'true', ids('1')],
       ['there', '!=', 'no', /TRUE or FALSE/],
       ['text', '>', '15', ids('2, 3')],
@@ -56,6 +58,7 @@ export const TABLE_CASES: Case[] = [
       ['big', '==', '9007199254740993', ids('1')],
       ['big', '%in%', '0, 9007199254740992', ids('2')],
       ['big', '>', '0.5', /a whole number/],
+      ['big', '!=', 'TRUE', ids('1, 2')],
     ] as const
   ).map(([col, op, value, check]): Case => ['filter-rows', { ds: 'counts', conds: where(col, op, value) }, check]),
   ['filter-rows', { ds: 'written', conds: where('day', '>', '2021') }, ids('2')],
