@@ -114,11 +114,17 @@ tervik_read_csv <- function(source, sep = ",") {
   blank <- if (grepl("[ \t]", edge)) "" else "[ \t]*+"
   plain <- paste0("[^\"", edge, "]")
   opening <- paste0(blank, "\"(?:[^\"]++|\"\")*+")
-  # R takes a quotation mark anywhere for one. A pair around part of a cell does no harm.
-  cell <- paste0("(?:", opening, "\")?+(?:", plain, "++|\"", plain, "*+\")*+")
+  # R takes a quotation mark anywhere for one. A pair around part of a cell moves no others.
+  pairs <- paste0("(?:", plain, "++|\"", plain, "*+\")*+")
+  cell <- paste0("(?:", opening, "\")?+", pairs)
   plain_cell <- paste0("(?:", opening, "\"", blank, "|", plain, "*+)")
   sep <- paste0("[", edge, "]")
-  list(edge = edge, sep = sep, blank = blank, opening = opening, cell = cell, plain_cell = plain_cell)
+  # One whose marks enclose neither all of it nor a separator.
+  marked_cell <- paste0("(?!", opening, "\"", blank, "(?:$|", sep, "))", pairs)
+  list(
+    edge = edge, sep = sep, blank = blank, opening = opening, cell = cell, plain_cell = plain_cell,
+    marked_cell = marked_cell
+  )
 }
 
 .has_pattern <- function(lines, ...) grepl(paste0(...), lines, perl = TRUE, useBytes = TRUE)
@@ -139,6 +145,8 @@ tervik_read_csv <- function(source, sep = ",") {
   row <- function(cell) paste0("^", cell, "(?:", pattern$sep, cell, ")*+$")
   odd <- marked[!.has_pattern(table$lines[marked], row(pattern$plain_cell))]
   if (length(odd) == 0L) return(FALSE)
+  # R would drop the marks of The "Big" One, which nothing in the file needs.
+  if (length(odd) == length(marked) && all(.has_pattern(table$lines[odd], row(pattern$marked_cell)))) return(TRUE)
 
   opens <- table$opens[odd]
   continues <- table$continues[odd]

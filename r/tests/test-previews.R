@@ -67,6 +67,7 @@ test_that("files that read.csv() gets right are left to it", {
     written(texts, sep = ",", na = "", qmethod = "double"),
     written(texts, sep = ",", row.names = FALSE, qmethod = "double"),
     "a,b,c\n1,2,3\n4\n5,6\n", "a,b,\n1,2,\n", "a,b\n1,\"5'11\"\"\"\n", 'a,b,c\n1,foo "x, y" bar,3\n',
+    'a,b\n1,The "Big" One\n2,"x"\n',
     'a,b\r\n1,say "hi"\r\n\r\n2,"x\r\ny"\r\n', "  \n\na,b\n1,O'Neil\n",
     "a\n123456789012345\n100000000000000000000\n0000000000000000001\n", "", "a,b"
   )
@@ -79,6 +80,7 @@ test_that("files that read.csv() gets right are left to it", {
 test_that("other files are read by arguments of their own, or refused with their line", {
   expect_equal(layout_of("a,b,c\nAl,5'11\",6'2\"\nBo,5,6\n"), list(quote = ""))
   expect_equal(layout_of('a,b\n1,2" x 4"\n'), list(quote = ""))
+  expect_equal(layout_of('a,b\n1,The "Big" One\n2,"The" x\n'), list(quote = ""))
   expect_equal(
     layout_of("\na,b b\n1,10,\n2,20\n"),
     list(header = FALSE, skip = 2L, col_names = list("a", "b.b", "surplus1"), col_classes = list(surplus1 = "NULL"))
