@@ -257,6 +257,8 @@ describe('the dialog', () => {
     await keyboard.type('(hei')
     await keyboard.press('Tab')
     await keyboard.type(')')
+    await keyboard.press('Enter')
+    expect(await button('Load').isEnabled()).toBe(true)
     await load()
 
     const x = 'data_2020_trees'

@@ -1,4 +1,5 @@
 import { Eye, EyeOff, Lock, Plus, X } from 'lucide-react'
+import type { KeyboardEvent } from 'react'
 import { COLUMN_TYPES, type ColumnType } from '@/core/column-types'
 import { Button } from '@/core/components/Button'
 import { cn } from '@/core/components/cn'
@@ -23,12 +24,17 @@ function reveal(list: HTMLElement | null): void {
   list?.scrollIntoView({ block: 'nearest' })
 }
 
+/** Enter ends a formula here. In the dialog's other fields it loads the file. */
+function loadNothing(event: KeyboardEvent): void {
+  if (event.key === 'Enter' && !(event.target instanceof HTMLButtonElement)) event.preventDefault()
+}
+
 export function ColumnList({ columns, newColumns, change }: ColumnListProps) {
   const words = [...columns.map(({ name }) => name), ...R_FUNCTIONS]
   const add = () =>
     change({ newColumns: [...newColumns, { id: crypto.randomUUID(), name: '', type: 'character', formula: '' }] })
   return (
-    <div ref={reveal} className="flex scroll-mb-3 flex-col">
+    <fieldset ref={reveal} aria-label="Columns" onKeyDown={loadNothing} className="flex min-w-0 scroll-mb-3 flex-col">
       <Heading>Detected columns</Heading>
       {/* Survey files have columns by the thousand. */}
       <div
@@ -58,7 +64,7 @@ export function ColumnList({ columns, newColumns, change }: ColumnListProps) {
       <Button variant="ghost" size="xs" className="mt-1 self-start" onClick={add}>
         <Plus /> Add Column
       </Button>
-    </div>
+    </fieldset>
   )
 }
 
