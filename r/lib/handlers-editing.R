@@ -16,7 +16,7 @@ handle_spatial_column <- function(body) {
     totalRows = length(geometry),
     type = class(geometry)[[1L]],
     storage = .column_storage(geometry),
-    hasZM = .has_z_or_m(geometry),
+    hasZM = .edits_lose_zm(geometry),
     projected = .or_else(.tervik_is_projected(sf::st_crs(wk::wk_crs(geometry) %||% NA)), FALSE)
   )
 }
@@ -27,21 +27,37 @@ handle_spatial_column <- function(body) {
   stop(path, " is neither a vector of geometries nor a table with the geometry column '", column, "'", call. = FALSE)
 }
 
-.has_z_or_m <- function(geometry) {
-  if (inherits(geometry, "geos_geometry")) return(any(geos::geos_has_z(geometry), na.rm = TRUE))
-  any(.tervik_dimensions(geometry) != "XY")
+# Heights that are all 0, as KML files have them, are given back to an edited shape.
+.edits_lose_zm <- function(geometry) {
+  if (inherits(geometry, "geos_geometry") && !any(geos::geos_has_z(geometry), na.rm = TRUE)) return(FALSE)
+  geometry <- .tervik_as_sfc(geometry)
+  dimensions <- .tervik_dimensions(geometry)
+  # An empty point consists of NAs.
+  heights_of <- function(xyz) if (!is.na(xyz[1L])) xyz[-seq_len(length(xyz) / 3 * 2)]
+  heights <- rapply(list(unclass(geometry)[dimensions == "XYZ"]), heights_of, how = "unlist")
+  any(grepl("M", dimensions)) || any(is.na(heights) | heights != 0)
 }
 
 # The WKT of the edits, which come in EPSG:4326, as the column is to store it. So the code of a Save needs none of ours.
 handle_spatial_place <- function(body) {
   path <- .required(body, "accessPath")
   stored <- .tervik_as_sfc(.editable_geometry(.resolve_access_path(path, body$envName), path, body$column))
+  rows <- vapply(body$edits, function(edit) edit$row + 1, 0)
   wkt <- vapply(body$edits, .required, "", "wkt")
   if (.tervik_needs_transform(sf::st_crs(stored))) {
-    rows <- vapply(body$edits, function(edit) edit$row + 1, 0)
-    wkt <- vapply(.tervik_place_edits(.tervik_parse_edits(wkt), stored, rows), .tervik_wkt, "")
+    wkt <- vapply(.tervik_place_edits(.tervik_parse_edits(wkt), .tervik_flatten(stored), rows), .tervik_wkt, "")
   }
+  raised <- .is_raised(stored, rows)
+  wkt[raised] <- vapply(sf::st_zm(.tervik_parse_edits(wkt[raised]), drop = FALSE, what = "Z"), .tervik_wkt, "")
   .success_response(edits = unname(Map(function(edit, text) list(row = edit$row, wkt = text), body$edits, wkt)))
+}
+
+# Which rows are to have heights: in other dimensions than its neighbours', a shape would garble them in a file.
+.is_raised <- function(geometry, rows) {
+  is_full <- function(g) any(is.finite(unlist(g)))
+  geometry <- unclass(geometry)
+  like <- ifelse(vapply(geometry[rows], is_full, NA), rows, Position(is_full, geometry, nomatch = rows[1L]))
+  .tervik_dimensions(geometry[like]) == "XYZ"
 }
 
 # Tells for each row whether it is still the one that its mark was taken of, and if so gives it a fresh mark.

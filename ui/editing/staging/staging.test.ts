@@ -209,6 +209,22 @@ test.each(['identity', 'tibble::as_tibble', 'data.table::as.data.table'])(
   },
 )
 
+test.each([GEOS, 'swiss'])('edited and added shapes get the heights of 0 that the others have: %s', async (value) => {
+  await mapped(`x <- local({ swiss <- sf::st_zm(swiss, drop = FALSE, what = "Z"); ${value} })`)
+  await movePoint(0, 7.5, 46)
+  await startAddingPoints(layer())
+  await commitNewPoint(6, 45)
+  await save()
+  // sf garbles a column of several dimensions only when it writes it.
+  const judged = await r(`local({
+    sf::st_write(sf::st_as_sf(x), file <- tempfile(fileext = ".gpkg"), quiet = TRUE)
+    now <- sf::st_geometry(sf::st_read(file, quiet = TRUE))
+    cat(sf::st_coordinates(now)[, "Z"], identical(sf::st_zm(now[2:3])[[2]], swiss$geometry[[3]]), "")
+    places(sf::st_zm(now))
+  })`)
+  expect(judged).toBe('0 0 0 0 TRUE 7.5 46, 8 46, 9 46, 6 45')
+})
+
 test('the first feature of an empty layer is drawn as what it is', async () => {
   await mapped('x <- sf::st_sf(name = character(), geometry = sf::st_sfc(crs = 2056))')
   await addFeatureAndDraw(grid({ geometryType: 'LINESTRING' }))
@@ -619,7 +635,7 @@ describe('curves', () => {
 
 describe('refusals', () => {
   test.each([
-    ['x <- sf::st_zm(points, drop = FALSE, what = "Z")', 'have Z or M values'],
+    ['x <- sf::st_as_sfc(c("POINT Z (1 2 0)", "POINT Z (1 2 3)"), crs = 4326)', 'have Z or M values'],
     ['x <- sf::st_as_sfc("POINT M (1 2 3)", crs = 4326)', 'have Z or M values'],
     ['x <- sf::st_point(c(1, 2))', 'neither a vector of geometries nor a table'],
   ])('%s cannot be edited', async (code, message) => {
