@@ -31,7 +31,9 @@ handle_spatial_list <- function() {
   if (class == "SpatRaster") {
     dims <- c(terra::nrow(x), terra::ncol(x))
     info <- list(class = class, nBands = terra::nlyr(x), dims = dims, crs = .tervik_short_crs(x))
-    return(c(info, isUint32 = if (.tervik_raster_has_uint32(x)) TRUE))
+    return(c(
+      info, isUint32 = if (.tervik_raster_has_uint32(x)) TRUE, mergesGaps = if (.has_old_terra()) TRUE
+    ))
   }
   if (class == "geos_geometry") {
     types <- setdiff(toupper(geos::geos_type(x)), NA)

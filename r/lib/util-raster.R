@@ -219,6 +219,22 @@ tervik_match_crs <- function(x, raster, if_far = message) {
   .with_geometry(x, sf::st_sfc(placed, crs = crs))
 }
 
+# Before this version, a missing cell of the first raster wins a merge.
+.has_old_terra <- function() utils::packageVersion("terra") < "1.7.18"
+
+# Old terra ignores the statistic for lines and polygons: the last one wins a cell that several share.
+.check_statistic <- function(fun, shapes, grid) {
+  if (!.has_old_terra() || suppressMessages(terra::is.points(shapes))) return(invisible())
+  if (fun == "sd") stop("terra gives no standard deviation of lines or polygons.", call. = FALSE)
+  if (!isTRUE(max(terra::minmax(terra::rasterize(shapes, grid, sum = TRUE))) > 1)) return(invisible())
+  # The parts of one line are counted apart, but win over none.
+  rows <- seq_len(nrow(shapes))
+  burn <- function(rows) terra::rasterize(shapes[rows], grid, field = rows)
+  if (isTRUE(terra::global(burn(rows) != burn(rev(rows)), "max", na.rm = TRUE)[[1L]] > 0)) {
+    stop("Some features share a cell. Their ", fun, " needs terra 1.7-18 or newer.", call. = FALSE)
+  }
+}
+
 # For generated code: terra::project, with PROJ's datum grids where they can be downloaded. Whole numbers may be classes,
 # and the blend of two would be a third one, so by default bands of them are taken from the nearest cell.
 tervik_project_raster <- function(x, crs, method = ifelse(.tervik_raster_whole_bands(x), "near", "bilinear")) {

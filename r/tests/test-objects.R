@@ -102,7 +102,7 @@ test_that("spatial objects are listed, and given in longitude and latitude", {
     sfColumn = "geom"
   ))
   expect_equal(
-    objects[[4L]][-1L],
+    objects[[4L]][2:6],
     list(envName = "`my env`", class = "SpatRaster", nBands = 1, dims = list(87, 61), crs = "EPSG:2193")
   )
 

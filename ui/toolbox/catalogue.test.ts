@@ -227,10 +227,18 @@ describe('with current packages', () => {
 describe("with the machine's own packages", () => {
   useServer(() => ({}))
 
-  test.each([...RASTER_CASES, ...WIDE_CASES])('%s %j', async (id, typed, check) => {
+  test.each([...RASTER_CASES, ...WIDE_CASES])('%s %j', (...one) => judge(one))
+
+  test('no statistic is wrong where features share a cell', async () => {
     const isOld = (await r('cat(packageVersion("terra") < "1.7.18")')) === 'TRUE'
-    const isRefused = isOld && (id === 'raster-rasterize' || (id === 'raster-mosaic' && !typed.op))
-    await judge([id, typed, isRefused ? /needs terra 1\.7-18/ : check])
+    await r('lapping <- rbind(squares, squares[1, ]); lapping$n <- 1:3')
+    const sum = { v: 'lapping', field: 'n', by: 'template', template: 'g', fun: 'sum' }
+    await judge(['raster-rasterize', sum, isOld ? /needs terra 1\.7-18/ : 'max(cells(out)) == 4'])
+    await judge([
+      'raster-rasterize',
+      { ...sum, v: 'squares', field: 'id', fun: 'sd' },
+      /standard deviation|'fun' must be/,
+    ])
   })
 })
 

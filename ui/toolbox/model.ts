@@ -39,6 +39,8 @@ export type DatasetMeta = {
   isGrouped?: boolean
   /** For a raster with cells of terra's type "INT4U". */
   isUint32?: boolean
+  /** For a raster where `terra::merge` lets missing cells win. */
+  mergesGaps?: boolean
 }
 
 /** By field id, for the dataset fields that aren't empty. */
@@ -62,8 +64,8 @@ export type ToolOperation = {
   amend?(output: string, values: ToolValues): string
   /** The columns that the result has, where its code alone doesn't tell. */
   columnsAfter?(columns: readonly ColumnDescriptor[], values: ToolValues): readonly ColumnDescriptor[]
-  /** True where terra before 1.7-18 would give a wrong result in silence. */
-  needsNewTerra?(values: ToolValues): boolean
+  /** R code that fails where the result would be wrong in silence. It runs first, unseen. */
+  check?(values: ToolValues, meta: MetaByField): string | undefined
 }
 
 export type ToolCategory = { id: string; label: string; tools: readonly ToolOperation[] }

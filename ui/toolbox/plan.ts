@@ -49,6 +49,8 @@ export type Plan = {
   body: string
   /** The body for data that needs none of our guards. */
   plain?: { body: string; condition: string }
+  /** The tool's own `check`. */
+  check?: string
   /** Why it can't run: there is no code, or a condition still waits for its value. */
   refusal?: string
   /** The pipeline as "Pipe →" would leave it; nothing while there is no step to add. */
@@ -180,7 +182,14 @@ export function planTool(tool: ToolOperation, form: FormState, pipeline: ToolPip
     const body = pipeline
       ? `${output} <- ${chainCode(dsRef(values, meta), steps)}`
       : buildCode(tool, values, tool.expression(values, meta))
-    const plan = { inputs, output, prelude, body, plain: pipeline ? undefined : plainBody(tool, values, meta, inputs) }
+    const plan = {
+      inputs,
+      output,
+      prelude,
+      body,
+      plain: pipeline ? undefined : plainBody(tool, values, meta, inputs),
+      check: tool.check?.(values, meta),
+    }
     if (isComplete || !main) return plan
     const refusal = missingValue(values.conds, predictColumns(before, main.meta.columns ?? []))
     if (refusal) return { ...plan, refusal }

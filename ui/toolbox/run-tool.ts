@@ -14,10 +14,8 @@ import { useSpatialStore } from '@/map/model/spatial-store'
 import { refreshLayer } from '@/map/stale-layers'
 import type { ToolOperation } from './model'
 import type { ToolPipeline } from './pipeline'
-import { chosenObjects, type FormState, guardedCodeOf, isStoredLayer, planTool, type ToolInput } from './plan'
+import { chosenObjects, codeOf, type FormState, guardedCodeOf, isStoredLayer, planTool, type ToolInput } from './plan'
 import { currentSession } from './session'
-
-const SOUND_TERRA = '1.7-18'
 
 const layersOf = (address: ObjectAddress) =>
   useSpatialStore.getState().layers.filter((layer) => showsObject(layer, address))
@@ -34,16 +32,6 @@ function hasStagedEdits({ accessPath, envName }: ObjectAddress): boolean {
     ([key, edited]) =>
       key in pendingGeometryEdits && edited.accessPath === accessPath && (edited.envName || GLOBAL_ENV) === envName,
   )
-}
-
-async function refuseOldTerra({ label }: ToolOperation): Promise<void> {
-  const reply = await rClient.listPackages()
-  if (!reply.success) throw new Error(reply.error)
-  const terra = reply.libraries.flatMap(({ packages }) => packages).find(({ name }) => name === 'terra')
-  const version = terra?.version.replaceAll('.', '-')
-  if (version && version.localeCompare(SOUND_TERRA.replaceAll('.', '-'), 'en', { numeric: true }) < 0) {
-    throw new Error(`${label} needs terra ${SOUND_TERRA} or newer: with ${terra?.version} its result would be wrong.`)
-  }
 }
 
 /** Whether the positions still mean the rows that were chosen on the map or in the grid. */
@@ -116,11 +104,14 @@ export async function runTool(
     if (plan.output !== output) throw new Error('The selected rows went with the discarded edits, so nothing was run.')
   }
   if (plan.refusal) throw new Error(plan.refusal)
-  if (tool.needsNewTerra?.(form.values)) await refuseOldTerra(tool)
   for (const input of plan.inputs) await checkSelection(input)
   for (const input of plan.inputs) await loadMethods(input)
   await collect(plan.inputs, onlyView)
   interrupted.throwIfAborted()
+  if (plan.check) {
+    const checked = await rClient.execute(codeOf({ ...plan, body: plan.check }))
+    if (!checked.success) throw new Error(checked.error)
+  }
   await runOrThrow(guardedCodeOf(plan))
   showResult(output, output !== '' && tool.output !== 'raster')
   return true

@@ -11,7 +11,7 @@ import type { DatasetMeta } from './model'
 
 export type DatasetFacts = { columns: readonly ColumnDescriptor[] } & Pick<
   DatasetMeta,
-  'crs' | 'isGrouped' | 'isUint32'
+  'crs' | 'isGrouped' | 'isUint32' | 'mergesGaps'
 >
 
 export type Session = {
@@ -34,7 +34,9 @@ async function layerFacts(address: ObjectAddress): Promise<Omit<DatasetFacts, 'c
   if (object?.class !== 'sf' && object?.class !== 'SpatRaster') return { crs: object?.tvikProxy?.crs }
   const objects = await lookUpSpatialObjects({ accessPath: '', envName: GLOBAL_ENV })
   const layer = objects.find(({ name, envName }) => name === object.name && envName === address.envName)
-  return { crs: layer?.crs, isGrouped: layer?.isGrouped, isUint32: layer?.isUint32 }
+  if (!layer) return {}
+  const { crs, isGrouped, isUint32, mergesGaps } = layer
+  return { crs, isGrouped, isUint32, mergesGaps }
 }
 
 async function lookUpFacts(address: ObjectAddress): Promise<DatasetFacts> {

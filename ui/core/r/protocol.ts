@@ -91,6 +91,8 @@ export type SpatialObjectInfo = {
   dims?: [number, number]
   /** Has cells of terra's type "INT4U". */
   isUint32?: boolean
+  /** For a raster where `terra::merge` lets missing cells win. */
+  mergesGaps?: boolean
 }
 
 /** A geometry column with the table around it, or a bare vector of geometries. */

@@ -172,11 +172,11 @@ export const processingOps = yielding('raster', [
       output('_mosaic', 'r'),
     ],
     expression(v, meta) {
-      const rasters = [rr(v, meta), matched(rr(v, meta, 'r2', 'raster2'), rr(v, meta), [meta.r2, meta.r])]
-      return v.op === 'mosaic' ? call('terra::mosaic', ...rasters, funArgument(v)) : call('terra::merge', ...rasters)
+      const [first, second] = [rr(v, meta), matched(rr(v, meta, 'r2', 'raster2'), rr(v, meta), [meta.r2, meta.r])]
+      if (v.op === 'mosaic') return call('terra::mosaic', first, second, funArgument(v))
+      if (!meta.r?.mergesGaps) return call('terra::merge', first, second)
+      return call('terra::cover', call('terra::extend', first, second), call('terra::extend', second, first))
     },
-    // There the first raster's NA cells win too.
-    needsNewTerra: ({ op }) => op !== 'mosaic',
   },
   {
     id: 'raster-reclassify',

@@ -1,4 +1,5 @@
 import { isFactorColumn } from '@/core/column-types'
+import type { ColumnDescriptor } from '@/core/pickers/columns'
 import { call } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import { conversion } from '@/core/r/conversion'
@@ -33,6 +34,27 @@ function withExtracted(values: ToolValues, meta: MetaByField, field: string, var
 /** Types that terra takes as they are. Of any other, such as units, it would burn codes. */
 const BURNABLE = ['numeric', 'integer', 'logical', 'character', 'factor', 'ordered', 'unknown']
 
+const burntColumn = (v: ToolValues, meta: MetaByField) =>
+  meta.v?.columns?.find(({ name }) => name === v.field) ?? { name: '', type: 'unknown' }
+
+/** A statistic of labels would be one of their codes. */
+const holdsLabels = ({ type }: ColumnDescriptor) => type === 'character' || isFactorColumn(type)
+
+/** The features and the grid, as terra wants them. */
+function shapesAndGrid(v: ToolValues, meta: MetaByField): string[] {
+  const layer = sfRef(v, meta, 'v')
+  const column = burntColumn(v, meta)
+  const field = rName(column.name)
+  const burnt = BURNABLE.includes(column.type)
+    ? layer
+    : `dplyr::mutate(${layer}, ${field} = ${conversion(field, column, 'numeric')})`
+  const template = rr(v, meta, 'template', 'template')
+  if (v.by === 'template') return [matched(burnt, template, [meta.v, meta.template]), template]
+  // A grid made from a cell size may end before the last feature.
+  const ownGrid = `terra::extend(terra::rast(terra::vect(${layer}), resolution = ${num(v.res, 100)}), 1)`
+  return [`terra::vect(${burnt})`, ownGrid]
+}
+
 const rasterize: ToolOperation = {
   id: 'raster-rasterize',
   label: 'Rasterize Vector',
@@ -48,26 +70,15 @@ const rasterize: ToolOperation = {
     output('_raster', 'v'),
   ],
   expression(v, meta) {
-    const layer = sfRef(v, meta, 'v')
-    const column = meta.v?.columns?.find(({ name }) => name === v.field) ?? { name: '', type: 'unknown' }
-    const field = rName(column.name)
-    const burnt = BURNABLE.includes(column.type)
-      ? layer
-      : `dplyr::mutate(${layer}, ${field} = ${conversion(field, column, 'numeric')})`
-    const template = rr(v, meta, 'template', 'template')
-    // A grid made from a cell size may end before the last feature.
-    const ownGrid = `terra::extend(terra::rast(terra::vect(${layer}), resolution = ${num(v.res, 100)}), 1)`
-    const inputs =
-      v.by === 'template'
-        ? [matched(burnt, template, [meta.v, meta.template]), template]
-        : [`terra::vect(${burnt})`, ownGrid]
-    // A statistic of labels would be one of their codes.
-    const holdsLabels = column.type === 'character' || isFactorColumn(column.type)
-    const statistic = !holdsLabels && `${funArgument(v)}, na.rm = TRUE`
-    return call('terra::rasterize', ...inputs, v.field && `field = ${rStr(v.field)}`, statistic)
+    const statistic = !holdsLabels(burntColumn(v, meta)) && `${funArgument(v)}, na.rm = TRUE`
+    return call('terra::rasterize', ...shapesAndGrid(v, meta), v.field && `field = ${rStr(v.field)}`, statistic)
   },
-  // There the statistic is ignored for polygons and lines.
-  needsNewTerra: () => true,
+  check(v, meta) {
+    const fun = v.fun || 'mean'
+    // Without a column each feature counts as 1, which is also the mean of several.
+    const isAnyRight = v.field ? holdsLabels(burntColumn(v, meta)) : !['sum', 'sd'].includes(fun)
+    return isAnyRight ? undefined : call('.check_statistic', rStr(fun), ...shapesAndGrid(v, meta))
+  },
 }
 
 export const rasterVectorOps = [
