@@ -28,17 +28,21 @@ tervik_convert <- function(x, type) {
   }
   converted <- suppressWarnings(as_type(x))
   lost <- x[is.na(converted) & !is.na(x)]
-  if (length(lost) == 0L) return(converted)
-  format <- switch(type, Date = ', format = "%d/%m/%Y"', POSIXct = ', format = "%d/%m/%Y %H:%M", tz = "UTC"')
-  stop(
-    '"', lost[1L], '" is not ', .READABLE[[type]], ". Replace it first, or use a formula like as.", type, "(", column, format,
-    "), which blanks what it can't read.", call. = FALSE
-  )
+  if (length(lost) > 0L) {
+    format <- switch(type, Date = ', format = "%d/%m/%Y"', POSIXct = ', format = "%d/%m/%Y %H:%M", tz = "UTC"')
+    stop(
+      '"', lost[1L], '" is not ', .READABLE[[type]], ". Replace it first, or use a formula like as.", type, "(", column, format,
+      "), which blanks what it can't read.", call. = FALSE
+    )
+  }
+  cut <- if (type == "integer") sum(suppressWarnings(as.numeric(x)) != converted, na.rm = TRUE) else 0L
+  if (cut > 0L) message(cut, if (cut == 1L) " value" else " values", " lost decimals.")
+  converted
 }
 
 .READABLE <- list(
   numeric = "a number, or has more digits than R can hold",
-  integer = "a whole number from -2147483647 to 2147483647",
+  integer = "a number from -2147483647 to 2147483647",
   logical = "TRUE or FALSE",
   Date = "a date with its four-digit year first, like 2021-12-25",
   POSIXct = paste(
@@ -62,10 +66,7 @@ tervik_convert <- function(x, type) {
     numbers[long[sprintf("%.0f", numbers[long]) != sub("^(-?)\\+?0*", "\\1", text[long])]] <- NA
     numbers
   },
-  integer = function(text) {
-    numbers <- as.numeric(text)
-    as.integer(replace(numbers, which(numbers != round(numbers)), NA))
-  },
+  integer = as.integer,
   logical = as.logical,
   Date = function(text) {
     piece <- .moment_pieces(text)

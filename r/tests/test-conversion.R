@@ -12,3 +12,10 @@ test_that("a text is a time of the clocks here, on its own and in groups", {
 test_that("a long integer is true or false like any number", {
   expect_equal(server$value("tervik_convert(bit64::as.integer64(c(1, 0, NA)), 'logical')"), c(TRUE, FALSE, NA))
 })
+
+test_that("a column of whole numbers tells how many values lost decimals", {
+  said <- function(x) server$value(sprintf("tryCatch(tervik_convert(%s, 'integer'), message = conditionMessage)", x))
+  expect_equal(said("c(1, 1.5, -0.5, NA)"), "2 values lost decimals.\n")
+  expect_equal(said("factor(c('2.5', '2.5', 'NA', '3.0'))"), "2 values lost decimals.\n")
+  expect_equal(said("c('1e3', '-7', '')"), c(1000, -7, NA))
+})

@@ -60,3 +60,10 @@ test.each<[table: string, type: ColumnType, error?: RegExp]>([
   expect(line).toBe(`x$v <- tervik_convert(x$v, "${type}")`)
   expect(said).toMatch(error)
 })
+
+test.each(['c(1.5, 2, -0.5)', 'c("1.5", "n/a", "2.5")'])('%s loses decimals, which is told once', async (values) => {
+  expect(await changed(`data.frame(v = ${values})`, 'integer')).toEqual([
+    'x$v <- as.integer(x$v)',
+    '2 values lost decimals.\n',
+  ])
+})

@@ -162,7 +162,7 @@ export const TABLE_CASES: Case[] = [
   ['cast-type', { ds: 'written', col: 'at', totype: 'Date' }, 'all(out$at == as.Date("2021-03-27"))'],
   ['cast-type', { ds: 'written', col: 'sum', totype: 'numeric' }, /"1,200" is not a number.*as\.numeric\(sum\)/s],
   ['cast-type', { ds: 'written', col: 'n', totype: 'integer' }, 'identical(out$n, c(12L, NA, 7L))'],
-  ['cast-type', { ds: 'written', col: 'whole', totype: 'integer' }, /"3e\+09" is not a whole number/],
+  ['cast-type', { ds: 'written', col: 'whole', totype: 'integer' }, /"3e\+09" is not a number from/],
   ...['whole', 'far'].map(
     (col): Case => ['cast-type', { ds: 'written', col }, `identical(out$${col}, c("100000", "250000", "3000000000"))`],
   ),
