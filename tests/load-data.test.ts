@@ -60,7 +60,7 @@ const FILES = {
   'inches.csv': 'name,size,id\nAl,5\'11",1234567890123456788\nBo,6,1\nCy,6\'2",1234567890123456789\n',
   'open.csv': 'id,size,note\n1,10,100,\n2,20,200,\n',
   'mixed.csv': 'name,size\n"Lee, Al",5\'11"\nBo,6\n',
-  'dates.csv': 'iso,us,packed\n2020-02-01,01/02/2020,20200201\n,,\n',
+  'dates.csv': 'iso,us,packed\n2020-02-01,01/02/2020,20200201\nn/a,,\n',
 }
 
 let app: App

@@ -1,8 +1,12 @@
 # Another type for a column, with no value lost. R alone blanks the texts that it can't read, takes "25/12/2021" for a day
 # of the year 25, stops reading a time at its T, and turns a factor into the numbers of its levels.
 
-# For generated code, also inside mutate(). `type` is the class wanted.
-tervik_convert <- function(x, type) {
+# How people write that there is no value, in small or capital letters.
+.NO_VALUE <- c("", "-", ".", "na", "n/a", "#n/a", "nan", "null", "unknown")
+
+# For generated code, also inside mutate(). `type` is the class wanted. A value that can't be read is an error, unless
+# `unreadable` is to take its place.
+tervik_convert <- function(x, type, unreadable) {
   column <- paste(deparse(substitute(x), backtick = TRUE), collapse = "")
   if (is.factor(x)) column <- paste0("as.character(", column, ")")
   if (class(x)[1L] == type) return(x)
@@ -20,23 +24,29 @@ tervik_convert <- function(x, type) {
   read_as_text <- c("factor", if (type != "logical") "integer64", if (type == "POSIXct") "Date")
   if (typeof(x) == "character" || inherits(x, read_as_text)) {
     x <- trimws(as.character(x))
-    x[x %in% c("", "NA", "NaN")] <- NA
+    x[tolower(x) %in% .NO_VALUE] <- NA
     as_type <- function(texts) {
       known <- unique(texts)
       .TEXT_READERS[[type]](known)[match(texts, known)]
     }
   }
   converted <- suppressWarnings(as_type(x))
-  lost <- x[is.na(converted) & !is.na(x)]
+  values <- function(count) paste(count, if (count == 1L) "value" else "values")
+  lost <- which(is.na(converted) & !is.na(x))
   if (length(lost) > 0L) {
-    format <- switch(type, Date = ', format = "%d/%m/%Y"', POSIXct = ', format = "%d/%m/%Y %H:%M", tz = "UTC"')
-    stop(
-      '"', lost[1L], '" is not ', .READABLE[[type]], ". Replace it first, or use a formula like as.", type, "(", column, format,
-      "), which blanks what it can't read.", call. = FALSE
-    )
+    problem <- paste0('"', x[lost[1L]], '" is not ', .READABLE[[type]], ".")
+    if (missing(unreadable)) {
+      format <- switch(type, Date = ', format = "%d/%m/%Y"', POSIXct = ', format = "%d/%m/%Y %H:%M", tz = "UTC"')
+      stop(
+        problem, " Replace it first, or use a formula like as.", type, "(", column, format,
+        "), which blanks what it can't read.", call. = FALSE
+      )
+    }
+    warning(values(length(lost)), " became ", unreadable, ": ", problem, call. = FALSE)
+    converted[lost] <- unreadable
   }
   cut <- if (type == "integer") sum(suppressWarnings(as.numeric(x)) != converted, na.rm = TRUE) else 0L
-  if (cut > 0L) message(cut, if (cut == 1L) " value" else " values", " lost decimals.")
+  if (cut > 0L) message(values(cut), " lost decimals.")
   converted
 }
 

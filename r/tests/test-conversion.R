@@ -13,9 +13,22 @@ test_that("a long integer is true or false like any number", {
   expect_equal(server$value("tervik_convert(bit64::as.integer64(c(1, 0, NA)), 'logical')"), c(TRUE, FALSE, NA))
 })
 
+test_that("what says that there is no value becomes NA, and what can't be read is refused unless it may", {
+  server$run("none <- c('', ' ', '-', '.', 'NA', 'n/a', '#N/A', 'null', 'Unknown')")
+  for (type in c("numeric", "integer", "logical", "Date", "POSIXct")) {
+    expect_true(server$value(sprintf("all(is.na(tervik_convert(none, '%s')))", type)), info = type)
+  }
+  expect_true(server$value("identical(as.character(tervik_convert(none, 'factor')), none)"))
+  expect_match(server$value("c(try(tervik_convert(c('1', '1,200', 'none'), 'numeric'), silent = TRUE))"), '"1,200" is not a number')
+  expect_match(
+    server$value("tryCatch(tervik_convert(c('2021-12-25', '25/12/2021'), 'Date', unreadable = NA), warning = conditionMessage)"),
+    '^1 value became NA: "25/12/2021" is not a date'
+  )
+})
+
 test_that("a column of whole numbers tells how many values lost decimals", {
   said <- function(x) server$value(sprintf("tryCatch(tervik_convert(%s, 'integer'), message = conditionMessage)", x))
   expect_equal(said("c(1, 1.5, -0.5, NA)"), "2 values lost decimals.\n")
-  expect_equal(said("factor(c('2.5', '2.5', 'NA', '3.0'))"), "2 values lost decimals.\n")
+  expect_equal(said("factor(c('2.5', '2.5', 'n/a', '3.0'))"), "2 values lost decimals.\n")
   expect_equal(said("c('1e3', '-7', '')"), c(1000, -7, NA))
 })

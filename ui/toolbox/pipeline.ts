@@ -84,7 +84,7 @@ function typeOf(value: string): string {
   const name = calledFunction(value)
   if (name === 'factor') return name
   if (/^(gsub|toupper|tolower|trimws|paste0?)$/.test(name)) return 'character'
-  const [, type] = (name === 'tervik_convert' ? /"(\w+)"\)$/ : /^as\.(\w+)\(/).exec(value) ?? []
+  const [, type] = (name === 'tervik_convert' ? /"(\w+)"(?:, unreadable = NA)?\)$/ : /^as\.(\w+)\(/).exec(value) ?? []
   return type && /^(tervik_convert|as\.\w+)$/.test(name) ? type : 'unknown'
 }
 

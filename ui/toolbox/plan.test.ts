@@ -80,6 +80,19 @@ test.each([
   expect(plain?.body ?? body).toBe(`result <- ${code}`)
 })
 
+test('only a cast that replaces its column is refused for a value that R cannot read', () => {
+  const cast = { ds: 'df', col: 'day', totype: 'Date' }
+  const inPlace = filled('cast-type', cast)
+  expect(inPlace.body).toBe('df <- dplyr::mutate(df, day = tervik_convert(day, "Date"))')
+  const [step] = inPlace.piped?.steps ?? []
+  expect(step?.pipeStep).toBe('dplyr::mutate(day = tervik_convert(day, "Date", unreadable = NA))')
+  expect(step?.columnsAfter([])).toEqual([{ name: 'day', type: 'Date' }])
+  const { body, plain } = filled('cast-type', { ...cast, out: 'dated' })
+  expect(body).toContain('"Date", unreadable = NA)')
+  // as.Date() would not say that it blanked one.
+  expect(plain?.condition).not.toContain('unreadable')
+})
+
 test.each<[string, Partial<FilterCondition>, isComplete: boolean]>([
   ['a > ""', { col: 'a', op: '>' }, false],
   ['a == b', { col: 'a', rhsType: 'column', rhsCol: 'b' }, true],

@@ -178,7 +178,9 @@ export function planTool(tool: ToolOperation, form: FormState, pipeline: ToolPip
   const values: ToolValues = { ...form.values, out: output }
   try {
     const { steps: before, isComplete } = pipeline ?? NOT_PIPED
-    const steps = isComplete || !main ? before : [...before, makeStep(tool, values, meta, before)]
+    const finalOutputName = pipeline?.finalOutputName ?? (outputName(tool, form, main, true) || 'result')
+    const step = () => makeStep(tool, { ...values, out: finalOutputName }, meta, before)
+    const steps = isComplete || !main ? before : [...before, step()]
     const body = pipeline
       ? `${output} <- ${chainCode(dsRef(values, meta), steps)}`
       : buildCode(tool, values, tool.expression(values, meta))
@@ -193,7 +195,6 @@ export function planTool(tool: ToolOperation, form: FormState, pipeline: ToolPip
     if (isComplete || !main) return plan
     const refusal = missingValue(values.conds, predictColumns(before, main.meta.columns ?? []))
     if (refusal) return { ...plan, refusal }
-    const finalOutputName = pipeline?.finalOutputName ?? (outputName(tool, form, main, true) || 'result')
     return { ...plan, piped: { steps, isComplete: true, initialDs: main.name, finalOutputName } }
   } catch (failure) {
     return refused(errorMessage(failure))

@@ -15,12 +15,14 @@ function keepsValues(from: string, to: Target): boolean {
 
 /**
  * One expression that gives `column` (R code) another type. It assigns nothing, so it also stands inside `mutate`.
- * Throws where a geometry would become a number or the like: R answers that with NAs.
+ * R refuses a value that it can't read, unless `unreadable` is to take its place. Throws where a geometry would become a
+ * number or the like: R answers that with NAs.
  */
 export function conversion(
   column: string,
   { type: from, storage }: Pick<Column, 'type' | 'storage'>,
   to: Target,
+  unreadable?: 'NA',
 ): string {
   if (storage === 'nested') throw new Error(`Cannot convert ${column} to ${to}: it has columns of its own`)
   if (isGeomColumn(from)) {
@@ -30,7 +32,7 @@ export function conversion(
     throw new Error(`Cannot convert a geometry column to ${to}`)
   }
   if (keepsValues(from, to)) return `as.${to}(${column})`
-  return call('tervik_convert', column, rStr(to))
+  return call('tervik_convert', column, rStr(to), unreadable && `unreadable = ${unreadable}`)
 }
 
 /** To try both takes longer than to convert. */

@@ -141,8 +141,8 @@ export const TABLE_CASES: Case[] = [
 
   ['cast-type', { ...people, col: 'size', totype: 'numeric' }, 'identical(out$size, c(10, 20, 10, 30))'],
   ['cast-type', { ...people, col: 'when', totype: 'Date' }, 'all(format(out$when) == "2020-01-02")'],
-  ['cast-type', { ...people, col: 'day', totype: 'Date' }, /four-digit year/],
-  ['cast-type', { ...people, col: 'day', totype: 'POSIXct' }, /four-digit year/],
+  ['cast-type', { ...people, col: 'day', totype: 'Date' }, 'inherits(out$day, "Date") && all(is.na(out$day))'],
+  ['cast-type', { ...people, col: 'day', totype: 'POSIXct' }, 'inherits(out$day, "POSIXct") && all(is.na(out$day))'],
   ['cast-type', { ds: 'nc', col: 'geometry', totype: 'numeric' }, /Cannot convert a geometry/],
   [
     'cast-type',
@@ -160,13 +160,13 @@ export const TABLE_CASES: Case[] = [
     'identical(out$day, as.Date(c("2020-01-02", "2021-12-25", NA)))',
   ],
   ['cast-type', { ds: 'written', col: 'at', totype: 'Date' }, 'all(out$at == as.Date("2021-03-27"))'],
-  ['cast-type', { ds: 'written', col: 'sum', totype: 'numeric' }, /"1,200" is not a number.*as\.numeric\(sum\)/s],
+  ['cast-type', { ds: 'written', col: 'sum', totype: 'numeric' }, 'identical(out$sum, c(1e5, NA, NA))'],
   ['cast-type', { ds: 'written', col: 'n', totype: 'integer' }, 'identical(out$n, c(12L, NA, 7L))'],
-  ['cast-type', { ds: 'written', col: 'whole', totype: 'integer' }, /"3e\+09" is not a number from/],
+  ['cast-type', { ds: 'written', col: 'whole', totype: 'integer' }, 'identical(out$whole, c(100000L, 250000L, NA))'],
   ...['whole', 'far'].map(
     (col): Case => ['cast-type', { ds: 'written', col }, `identical(out$${col}, c("100000", "250000", "3000000000"))`],
   ),
-  ['cast-type', { ds: 'counts', col: 'big', totype: 'numeric' }, /"9007199254740993" is not a number/],
+  ['cast-type', { ds: 'counts', col: 'big', totype: 'numeric' }, 'identical(out$big, c(NA, 2^53, NA))'],
   ['str-replace', { ...name, pattern: '(\\d)', replacement: '<\\1>' }, 'out[[3]][2] == "bob<7>"'],
   ['str-case', name, 'out[[3]][2] == "BOB7"'],
   ['trim-ws', { ...name, which: 'left' }, 'out[[3]][1] == "Ann "'],

@@ -29,7 +29,12 @@ const castingWith = (convert: typeof conversion) =>
     const from = ds?.columns?.find((known) => known.name === name) ?? { type: name ? 'unknown' : 'character' }
     return convert(col, from, isTargetType(totype) ? totype : 'character')
   })
-const guardedCast = castingWith(conversion)
+
+/** Whether the old values go. Then none may become NA. */
+const isInPlace = ({ ds = '', out = '' }: ToolValues) => [ds, rName(ds)].includes(out.trim())
+
+const guardedCast = (v: ToolValues, meta: MetaByField) =>
+  castingWith((column, from, to) => conversion(column, from, to, isInPlace(v) ? undefined : 'NA'))(v, meta)
 
 /** One character is meant as it is, even "." or "|"; a longer separator is a pattern. */
 const separatorPattern = (separator: string) => separator.replace(/^[.\\|()[\]{}^$*+?]$/, '\\$&')
@@ -53,7 +58,9 @@ export const typeStringOps: readonly ToolOperation[] = [
       // Of some rows alone R may read dates otherwise.
       if (meta.ds !== whole.ds) return undefined
       const expression = castingWith((column, from, to) => plainConversion(column, from, to, meta.ds?.rows))(v, meta)
-      const guarded = guardedCast(v, meta)
+      // Only of numbers does R itself say that some became NA.
+      const judge = ['numeric', 'integer'].includes(v.totype ?? '') ? guardedCast : castingWith(conversion)
+      const guarded = judge(v, meta)
       return expression === guarded ? undefined : { expression, condition: `identical(${expression}, ${guarded})` }
     },
   },
