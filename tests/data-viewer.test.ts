@@ -26,6 +26,7 @@ beforeAll(async () => {
     e <- new.env()
     e[["my data"]] <- \`my data\` <- data.frame(a = 1:2)
     shuffled <- sorted <- data.frame(s = c("c", "a", "b"), n = 1:3)
+    scaled <- data.frame(s = c("a", "b", "c"), k = "x", n = 1:3)
     stamps <- data.frame(t = .POSIXct(c(1, 2.25), "UTC"), n = 0)
     wide <- as.data.frame(matrix(0, 3, 300))
     notes <- data.frame(text = c("one\\r\\ntwo", "NA"))
@@ -39,7 +40,7 @@ beforeAll(async () => {
     app,
     'long',
     ...['huge', 'df', 'tb', 'dt', 'counts', 'few', 'sorted', 'shuffled', 'stamps', 'wide', 'notes', 'm', 'v', 'pts'],
-    ...['nameless', 'latin'],
+    ...['nameless', 'latin', 'scaled'],
     { name: 'lst', accessPath: 'lst$df' },
     { name: 'unnamed', accessPath: 'unnamed[[2]]' },
     { name: 'my data', envName: 'e' },
@@ -261,6 +262,25 @@ test('a selection ends when a reload finds other rows at its places', async () =
   await grid.rename(2, 'n')
   await cleared()
   await inR('names(shuffled)').toBe('s n more')
+})
+
+test('a column that the console has recomputed moves no row, and its old values are not replaced', async () => {
+  await showInViewer(app, 'scaled')
+  await grid.button('Select rows').click()
+  await grid.rowNumber(2).click()
+  await grid.button('Row selection active — click to deactivate').click()
+  const recompute = () => app.run('scaled$n <- scaled$n * 2')
+  await recompute()
+  await grid.edit(2, 2, 'y')
+  await inR('scaled$k').toBe('x y x')
+  await grid.rename(2, 'm')
+  await inR('names(scaled)').toBe('s m n')
+  await grid.button('Clear selection').waitFor()
+
+  await recompute()
+  await grid.edit(2, 3, '9')
+  await lastEntry('error').toContain('scaled has changed in R')
+  await inR('scaled$n').toBe('4 8 12')
 })
 
 test('a time that reads otherwise beside its neighbours is no change', async () => {
