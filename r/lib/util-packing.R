@@ -30,9 +30,7 @@
 }
 
 .unpack_raster <- function(packed) {
-  files <- unique(unlist(packed@attributes$sources$source))
-  # terra looks for labels beside it, and these can name files of this machine.
-  x <- if (.reader_is_remote_raster(files)) .reader_sealed(terra::unwrap(packed), files) else terra::unwrap(packed)
+  x <- .reader_reopen(terra::unwrap(packed), unique(unlist(packed@attributes$sources$source)))
   if (!attr(packed, "has_values")) x <- terra::rast(x)
   x <- .with_colour_tables(x, attr(packed, "colour_tables"))
   terra::set.names(x, attr(packed, "band_names"))

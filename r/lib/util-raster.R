@@ -136,7 +136,7 @@
 }
 
 .tervik_file_nodata <- function(file) {
-  lines <- grep("^ *NoData Value=", terra::describe(file), value = TRUE)
+  lines <- grep("^ *NoData Value=", .reader_reopen(terra::describe(file), file), value = TRUE)
   suppressWarnings(as.numeric(sub(".*=", "", lines)))
 }
 

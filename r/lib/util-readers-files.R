@@ -189,9 +189,11 @@ tervik_open_raster <- function(address) {
   })
 }
 
-# Whether it may have opened the raster with these files. Any other with such an address needs no second file either.
-.reader_is_remote_raster <- function(files) {
-  length(files) == 1L && grepl("^/vsi(curl/.*[?]|subfile/0,)", files)
+# Evaluates `expr`, which opens the `files` of a raster again, as carefully if they have an address as above: terra and GDAL
+# look for labels beside it, and these can name files of this machine. The user's own with such an address need no others.
+.reader_reopen <- function(expr, files) {
+  is_remote <- length(files) == 1L && grepl("^/vsi(curl/.*[?]|subfile/0,)", files)
+  if (is_remote) .reader_sealed(expr, files) else expr
 }
 
 # Stops with the server's own reason if it refuses a file. To GDAL that is unreadable like any other.

@@ -174,7 +174,7 @@ test.each(LIBRARIES)(
   async (_, env) => {
     const { origin, trap, sent } = await serveTraps()
     const [bare, read] = [`${origin}/bare`, `${origin}/read`]
-    await runReaders(
+    const { gdal } = await runReaders(
       {
         vrt: `dim(terra::values(terra::rast("/vsicurl/${bare}/vrt")))`,
         jpeg: `download.file("${bare}/jpeg", file <- tempfile(), quiet = TRUE); dim(terra::values(terra::rast(file)))`,
@@ -189,25 +189,15 @@ test.each(LIBRARIES)(
         schema: `dim(sf::st_read("${bare}/wfs.gml", quiet = TRUE))`,
         sql: `dim(sf::st_read("${bare}/sql.gpkg", quiet = TRUE))`,
         entity: `dim(sf::st_read("${bare}/entity.gml", quiet = TRUE))`,
+        gdal: 'sf::sf_extSoftVersion()[["GDAL"]]',
         wkt: `is.na(sf::st_crs("${trap('own').replace(WHO, 'bare')}"))`,
       },
       env(),
     )
-    const fallenFor = [
-      'arc',
-      'definition',
-      'entity',
-      'include',
-      ...(env() ? ['labels'] : []),
-      'overview',
-      'ovr',
-      'own',
-      'part',
-      'picture',
-      'source',
-      'sql',
-      'table',
-    ]
+    const fallenFor = ['definition', 'include', 'overview', 'ovr', 'own', 'part', 'picture', 'source', 'table']
+    if (env()) fallenFor.push('labels')
+    // Later versions, or what they are built with, follow none of these.
+    if (String(gdal.value).startsWith('3.6')) fallenFor.push('arc', 'entity', 'sql')
     expect(sent).toEqual(expect.arrayContaining(fallenFor.map((name) => `bare ${name}`)))
 
     const resource = (path: string) =>
