@@ -38,7 +38,8 @@ test('a refusal shows the reason of the server, in the window and in R', { timeo
   expect(await Promise.all(inWindow)).toEqual(CASES.map(([, reason]) => `HTTP 400 from it${reason && `: ${reason}`}`))
   const codes = CASES.map((_, i) => [i, `tervik_read_sdmx(${rStr(`${url}/${i}`)})`])
   const inR = Object.values(await runReaders(Object.fromEntries(codes))).map(({ error = '' }) => error)
-  expect(inR.map((error) => error.replace(/^HTTP 400 Bad Request\.(\n. )?/, ''))).toEqual(
+  // Newer versions of httr2 break long lines.
+  expect(inR.map((error) => error.replace(/^HTTP 400 Bad Request\.(\n. )?/, '').replace(/\n */g, ' '))).toEqual(
     CASES.map(([, reason]) => reason),
   )
 })
