@@ -22,9 +22,12 @@
 
 # The sample in a fingerprint misses most changes of single cells, but they give a raster in memory a new identity.
 .tervik_raster_is_current <- function(entry) {
+  object <- .tervik_raster_object(entry$name, entry$env_name)
+  # To convert one in memory may take seconds.
+  if (.is_old_raster(object) && raster::inMemory(object)) return(identical(object, entry$object))
   raster <- .tervik_raster_resolve(entry$name, entry$env_name)
   identical(.tervik_raster_fingerprint(raster), entry$fingerprint) &&
-    (!any(terra::inMemory(raster)) || identical(.tervik_raster_object(entry$name, entry$env_name), entry$object))
+    (!any(terra::inMemory(raster)) || identical(object, entry$object))
 }
 
 .tervik_raster_check_stale <- function() {
@@ -48,8 +51,9 @@
 }
 
 handle_raster_info <- function(body) {
-  .tervik_raster_reply(body, function(raster, ...) {
+  .tervik_raster_reply(body, function(raster, name, env_name) {
     list(
+      isOld = .is_old_raster(.tervik_raster_object(name, env_name)),
       bands = .tervik_raster_stats(raster), nbands = terra::nlyr(raster),
       nrow = terra::nrow(raster), ncol = terra::ncol(raster), resolution = terra::res(raster),
       dtype = .tervik_raster_dtypes(raster)[1L], crs = .tervik_short_crs(raster),

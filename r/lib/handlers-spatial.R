@@ -25,7 +25,17 @@ handle_spatial_list <- function() {
   found
 }
 
+# Of the raster package, without converting the cells.
+.old_raster_info <- function(x) {
+  outline <- raster::raster(x)
+  list(
+    class = .first_class(x), nBands = raster::nlayers(x), dims = dim(outline)[1:2],
+    crs = .tervik_short_crs(terra::rast(outline))
+  )
+}
+
 .spatial_info <- function(x) {
+  if (.is_old_raster(x)) return(.old_raster_info(x))
   class <- intersect(.SPATIAL_CLASSES, class(x))[1L]
   if (is.na(class)) return(NULL)
   if (class == "SpatRaster") {

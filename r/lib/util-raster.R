@@ -2,7 +2,9 @@
 
 .WEB_MERCATOR_ORIGIN <- 20037508.342789244
 .TERVIK_RASTER_SAMPLE <- 100000L
-.TERVIK_RASTER_PACKAGE_CLASSES <- c("RasterLayer", "RasterStack", "RasterBrick")
+
+# Those of the raster package, which terra has replaced.
+.is_old_raster <- function(x) inherits(x, c("RasterLayer", "RasterStack", "RasterBrick"))
 
 .tervik_raster_dir <- function() {
   dir <- file.path(tempdir(check = TRUE), "tervik-raster")
@@ -30,7 +32,7 @@
 
 .tervik_raster_resolve <- function(name, env_name) {
   raster <- .tervik_raster_object(name, env_name)
-  if (inherits(raster, .TERVIK_RASTER_PACKAGE_CLASSES)) raster <- terra::rast(raster)
+  if (.is_old_raster(raster)) raster <- terra::rast(raster)
   if (!inherits(raster, "SpatRaster")) stop("'", name, "' is not a SpatRaster", call. = FALSE)
   if (!nzchar(terra::crs(raster))) {
     remedy <- paste0("terra::crs(", name, ') <- "EPSG:..."')

@@ -58,6 +58,23 @@ test_that("tiles show the raster where it is, and a restyle ends the old address
   expect_equal(server$request("GET", tile_path(first, c(15, floor(place))))$status, 404L)
 })
 
+test_that("objects of the raster package are listed, drawn and followed like others", {
+  skip_if_not_installed("raster")
+  socket <- server$socket()
+  server$run("old <- raster::raster(halves(c(0, 255))); stacked <- raster::stack(old, old)")
+  listed <- Filter(function(object) object$name %in% c("old", "stacked"), server$get("/spatial/list")$objects)
+  expect_equal(unname(lapply(listed, `[`, c("class", "nBands", "dims"))), list(
+    list(class = "RasterLayer", nBands = 1L, dims = list(16L, 16L)),
+    list(class = "RasterStack", nBands = 2L, dims = list(16L, 16L))
+  ))
+  shown <- register("old", "old", stretch = as_is, colormap = greys)
+  expect_equal(sides(shown), c("#000000", "#FFFFFF"))
+  server$run("other <- 1")
+  expect_equal(of_type(socket$drain(), "raster_layer_invalidated"), list())
+  server$run("old[1] <- 7")
+  expect_length(of_type(socket$drain(), "raster_layer_invalidated"), 1L)
+})
+
 test_that("a raster that changed or vanished loses its layer, and its addresses are never used again", {
   socket <- server$socket()
   dropped <- function(code) {

@@ -11,7 +11,9 @@ import { beginTrust } from './stale-layers'
 
 const SF_CLASSES = ['sf', 'sfc', 'sfg']
 
-export const isRasterObject = (object: Pick<SpatialObjectInfo, 'class'>) => object.class === 'SpatRaster'
+const RASTER_CLASSES = ['SpatRaster', 'RasterLayer', 'RasterStack', 'RasterBrick']
+
+export const isRasterObject = (object: Pick<SpatialObjectInfo, 'class'>) => RASTER_CLASSES.includes(object.class)
 
 /** Adds a vector layer to the map and to the active editing session, which is made when there is none. */
 export function addLayerToSession(draft: LayerDraft): string {

@@ -3,7 +3,7 @@ import { rName } from '@/core/r/code'
 import { errorMessage } from '@/core/r/errors'
 import type { DatabaseProxy, EnvironmentObject } from '@/core/r/protocol'
 import { consoleError } from '@/core/r/run'
-import { addLayerToSession, addObjectLayer } from './add-layers'
+import { addLayerToSession, addObjectLayer, isRasterObject } from './add-layers'
 import { useSpatialStore } from './model/spatial-store'
 import { EMPTY_FEATURE_COLLECTION } from './model/types'
 
@@ -15,7 +15,11 @@ async function handleSendSfToSpatial({ name, class: rClass }: SentObject, envNam
   if (!listing.success) throw new Error(listing.error)
   const listed = listing.objects.find((object) => object.name === name && object.envName === envName)
   // The first class of a geometry column is "sfc_POINT" or the like, and that of one geometry its dimensions.
-  const unlisted = { name, envName, class: rClass === 'geos_geometry' || rClass === 'SpatRaster' ? rClass : 'sf' }
+  const unlisted = {
+    name,
+    envName,
+    class: rClass === 'geos_geometry' || isRasterObject({ class: rClass }) ? rClass : 'sf',
+  }
   await addObjectLayer(listed ?? unlisted, `Failed to load GeoJSON for ${name}`)
   useSpatialStore.getState().ensureOpen()
 }

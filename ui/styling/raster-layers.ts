@@ -75,8 +75,8 @@ export async function createRasterLayerInfo(
   if (!info.success) throw new Error(info.error || 'Could not read raster')
   const fitting = symbology && suitsRaster(symbology, info) ? symbology : defaultRasterSymbology(info)
   const registered = await registerRaster(name, envName, fitting)
-  const { bands, nbands, nrow, ncol, dtype, crs, nodata, approx } = info
-  return { ...registered, meta: { bands, nbands, nrow, ncol, dtype, crs, nodata, approx } }
+  const { isOld, bands, nbands, nrow, ncol, dtype, crs, nodata, approx } = info
+  return { ...registered, meta: { isOld, bands, nbands, nrow, ncol, dtype, crs, nodata, approx } }
 }
 
 /** Not waited for; a failure only leaves a file in R's temporary folder. */

@@ -255,6 +255,8 @@ export type RasterSymbologyPayload = Omit<RasterSymbology, 'ramp' | 'invertRamp'
 export type StampedGeoJSON = { geojson?: string; stamp: string | null }
 
 export type RasterInfo = {
+  /** An object of the raster package, which map scripts have to convert. */
+  isOld?: boolean
   bands: RasterBandStats[]
   nbands: number
   nrow: number

@@ -169,7 +169,8 @@ export function scriptLayers(params: MapCodeParams): ScriptLayer[] {
     const name = namesakes > 0 ? `${layer.name} (${namesakes + 1})` : layer.name
     const { raster, opacity } = layer
     if (raster) {
-      const data = rasterExpr(objectPath(layer), raster)
+      const path = raster.meta.isOld ? `terra::rast(${objectPath(layer)})` : objectPath(layer)
+      const data = rasterExpr(path, raster)
       return { name, raster, opacity, isEmpty: false, isListed: fitsLegend(raster), data }
     }
     return { name, ...scriptVector(layer, mapBox(params), params.facts[layer.id]) }

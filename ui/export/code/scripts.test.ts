@@ -57,6 +57,7 @@ kiwi <- sf::st_transform(islands, 2193)
 
 grid <- function(values, ...) terra::rast(nrows = 3, ncols = 3, extent = terra::ext(7, 8, 46, 47), crs = "EPSG:4326", vals = values, ...)
 heights <- grid(c(1:4, 9, 5:8))
+old <- raster::raster(heights)
 tiny <- heights / 1e6
 cover <- grid(c(30, 30, 30, 30, 40, 30, 30, 30, 30))
 codes <- cover + 0
@@ -134,6 +135,7 @@ const LEVELS = [
 const withBand = (band: Partial<RasterBandStats>) => ({
   meta: { ...TEST_RASTER.meta, bands: [{ ...TEST_BAND, ...band }] },
 })
+const OLD = { meta: { ...TEST_RASTER.meta, isOld: true } }
 const COVER = raster('cover', { mode: 'categorical' }, withBand({ levels: LEVELS }))
 const CODED = { ...withBand({ coded: true }), stretchRange: { lo: [30], hi: [40] } }
 const SOILS = Array.from({ length: 48 }, (_, i) => ({
@@ -266,6 +268,10 @@ const LAYER_CASES: Record<string, Case> = {
     centre: RED,
   },
   'a single band': { layers: [HEIGHTS], centre: '#000000' },
+  'a RasterLayer': {
+    layers: [raster('old', grays, { ...OLD, stretchRange: { lo: [1], hi: [8] } })],
+    centre: '#000000',
+  },
   'a band of small values': {
     layers: [raster('tiny', grays, { stretchRange: { lo: [1e-6], hi: [8e-6] } })],
     centre: '#000000',

@@ -1,6 +1,7 @@
 /** What can be done with an object, by its class. */
 import { isDataFrame } from '@/core/r/data-frames'
 import type { EnvironmentObject } from '@/core/r/protocol'
+import { isRasterObject } from '@/map/add-layers'
 
 export const VIEWABLE_VECTOR_CLASSES = ['numeric', 'character', 'integer', 'logical', 'factor', 'complex']
 const SF_CLASSES = ['sf', 'sfc']
@@ -14,7 +15,8 @@ export const isVectorExportable = (cls: string) => VIEWABLE_VECTOR_CLASSES.inclu
 export const isViewable = (object: EnvironmentObject) =>
   object.class === 'function' || isTabularExportable(object) || isVectorExportable(object.class) || isSf(object.class)
 
-export function isMappable({ class: cls, tvikProxy }: EnvironmentObject): boolean {
-  if (cls === 'SpatRaster') return true
+export function isMappable(object: EnvironmentObject): boolean {
+  const { class: cls, tvikProxy } = object
+  if (isRasterObject(object)) return true
   return tvikProxy ? tvikProxy.kind === 'sf' || tvikProxy.kind === 'geos' : isSf(cls)
 }
