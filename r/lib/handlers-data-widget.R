@@ -45,7 +45,7 @@
 )
 
 .PREVIEW_TYPES <- c(
-  numeric = "numeric", double = "numeric", integer = "integer", logical = "logical", factor = "factor", ordered = "factor",
+  numeric = "numeric", double = "numeric", integer = "integer", logical = "logical", factor = "factor",
   Date = "Date", POSIXct = "Date", POSIXlt = "Date", hms = "Date", difftime = "Date"
 )
 
