@@ -343,10 +343,19 @@ Open it with the **Data Connector** button in the toolbar.
 # Sources
 
 Under **Browse Sources**, choose a source and a dataset, fill in the form and press **Load**. Sources marked **LIVE** are
-searched as you type: Kaggle, FRED and the open data portals of New York, Chicago and Canada. For a Kaggle dataset, tick
-the files you want.
+searched as you type: Kaggle, FRED and the open data portals of New York, Chicago and Canada.
 
 Each source needs the R package named in its code's first line. Some need a key, which you enter under **Settings**.
+
+# A Kaggle dataset
+
+It takes an account at Kaggle and an API key, which you make on your account's page there.
+
+1. Enter your Kaggle user name and the key in **Settings** under **Data API Keys**.
+2. Open **Kaggle** under **Browse Sources**, search, and choose a dataset. Its reference, as in {owner/dataset}, stands
+in the code.
+3. The dataset's archive is downloaded once, and its files are listed.
+4. Tick the files you want and press **Load**. Each becomes an object of its own.
 
 # Web services
 
