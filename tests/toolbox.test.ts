@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
@@ -110,6 +111,20 @@ test('Run after "Pipe →" applies the step once, and a changed field makes it a
   expect(await query.run()).toBe('Selection applied.')
   await query.dialog.waitFor({ state: 'detached' })
   await expect.poll(selectedInGrid).toEqual(['3', '4', '5'])
+})
+
+test('a query that R has not answered yet still runs when its dialog is opened again', async () => {
+  await app.run('queried <- cars; View(queried)')
+  await showInViewer(app, 'queried')
+  const busy = app.run('while (!file.exists("go")) {}')
+  await query.open('Slice Rows')
+  await query.button('Run Selection').click()
+  await query.close()
+  await query.open('Slice Rows')
+  expect(await query.button('Running…').isDisabled()).toBe(true)
+  writeFileSync(join(app.dir, 'go'), '')
+  await busy
+  await query.dialog.waitFor({ state: 'detached' })
 })
 
 test('the preview shows the code that Run takes: plain, and guarded where the data asks for it', async () => {

@@ -7,7 +7,7 @@ import { echoCode } from '@/core/r/run'
 import { triggerDataViewerRefresh } from '@/core/refresh-registry'
 import { useSelectionStore } from '@/map/model/selection-store'
 import { FieldRow } from './form/FieldRow'
-import { FormFrame, PipeButton, RunButton, type RunState, useRun } from './form/FormFrame'
+import { FormFrame, PipeButton, type Run, RunButton, type RunState } from './form/FormFrame'
 import { initValues, type ToolOperation, type ToolValues } from './model'
 import { ALL_SELECTION_TOOLS, SELECTION_CATEGORIES } from './operations/queries'
 import { NOT_PIPED, type PipedSteps } from './pipeline'
@@ -90,11 +90,12 @@ function SelectionToolForm(props: SelectionToolFormProps) {
   )
 }
 
-export default function SelectionQuery({ source, onClose }: { source: QuerySource; onClose(): void }) {
+type SelectionQueryProps = { source: QuerySource; run: Run; onClose(): void }
+
+export default function SelectionQuery({ source, run: { state, run, clear }, onClose }: SelectionQueryProps) {
   const [toolId, setToolId] = useState('sel-filter')
   const [pipeline, setPipeline] = useState(NOT_PIPED)
   const { collapsed } = useCollapsed()
-  const { state, run, clear } = useRun()
 
   // The timer goes with this dialog, and so can't close the next one.
   const close = useEffectEvent(onClose)

@@ -66,15 +66,13 @@ export function TableControls({ object, columns, selection, map }: Props) {
           </Button>
         </Tooltip>
       )}
-      {querying && (
-        <SelectionQueryDialog
-          open
-          onClose={() => setQuerying(false)}
-          accessPath={object.accessPath}
-          envName={object.envName}
-          cls={object.cls}
-        />
-      )}
+      <SelectionQueryDialog
+        open={querying}
+        onClose={() => setQuerying(false)}
+        accessPath={object.accessPath}
+        envName={object.envName}
+        cls={object.cls}
+      />
     </>
   )
 }

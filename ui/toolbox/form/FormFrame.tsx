@@ -37,6 +37,8 @@ export function useRun() {
   return { state, run, clear: () => setState(({ running }) => ({ running })) }
 }
 
+export type Run = ReturnType<typeof useRun>
+
 type FormFrameProps = {
   tool: ToolOperation
   preview: ReactNode
