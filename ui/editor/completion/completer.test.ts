@@ -111,6 +111,10 @@ test.each([
   ['median(NA', false],
   ['function(x, med) x + med', false],
   ['mda', false],
+  // Names that are being given.
+  ['df |> median() -> med', false],
+  ['function(x = NA,\n  med', false],
+  ['function(x = med', true],
   ['median(', false],
   ['library(', false],
   ['fit()$', false],

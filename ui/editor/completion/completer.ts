@@ -32,6 +32,9 @@ export type CompletionState = {
   caret: CaretRect
 }
 
+/** Before a name that is only being given: that of a result, or of a function's argument. */
+const BEFORE_NEW_NAME = /(?:->>?|(?:\bfunction|\\)\s*\((?:[^()]*,)?)\s*$/
+
 type Trigger = 'typing' | 'manual' | 'acceptance'
 
 function opensPopup({ candidates, from, to, quoted }: CompletionResult, text: string, trigger: Trigger): boolean {
@@ -107,13 +110,14 @@ export function createCompleter(host: CompletionHost) {
   /** There is a candidate for nearly every word, so Enter leaves one that already means something to the line. */
   function takesEnter({ candidates, selected, isWanted, from, to }: CompletionState): boolean {
     const { text = '' } = lastQuery ?? {}
+    const before = text.slice(0, from)
     const word = text.slice(from, to)
     if (isWanted) return true
     // After an opening bracket the line is meant to end.
-    if (word === '') return /[\p{L}\w.`](\$|:::?)$/u.test(text.slice(0, from))
-    if (!candidates[selected]?.label.startsWith(word)) return false
+    if (word === '') return /[\p{L}\w.`](\$|:::?)$/u.test(before)
+    if (!candidates[selected]?.label.startsWith(word) || BEFORE_NEW_NAME.test(before)) return false
     const isOffered = candidates.some(({ label }) => label === word)
-    return !isOffered && !names.knows(word) && !hasWord(text.slice(0, from), word) && !hasWord(text.slice(to), word)
+    return !isOffered && !names.knows(word) && !hasWord(before, word) && !hasWord(text.slice(to), word)
   }
 
   const popupKeys: Record<string, () => void> = {
