@@ -37,13 +37,15 @@
     !all(vapply(methods, is.null, NA))
   }
   packages <- unlist(lapply(classes, attr, "package"))
-  unknown <- Filter(Negate(has_method), unique(unlist(classes)))
+  unknown <- Filter(Negate(has_method), setdiff(unlist(classes), .tervik_env$plain_classes))
   for (file in if (length(unknown) > 0L) Sys.glob(file.path(.libPaths(), "*", "Meta", "nsInfo.rds"))) {
     methods <- readRDS(file)$S3methods
     is_needed <- methods[, 1L] %in% .SHOWING_GENERICS & methods[, 2L] %in% unknown
     if (any(is_needed)) packages <- c(packages, basename(dirname(dirname(file))))
   }
   for (package in packages) requireNamespace(package, quietly = TRUE)
+  # No package has methods for a layer's "sfc_POINT", say, and its grid would have all of them searched for each page.
+  .tervik_env$plain_classes <- c(.tervik_env$plain_classes, Filter(Negate(has_method), unknown))
 }
 
 # What a column holds, which a class such as "AsIs" or "haven_labelled" doesn't tell.

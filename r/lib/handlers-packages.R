@@ -43,7 +43,9 @@ broadcast_packages_if_changed <- function() {
   previous <- .tervik_env$pkg_fingerprint %||% ""
   if (signature == previous) return(invisible())
   .tervik_env$pkg_fingerprint <- signature
-  if (!startsWith(previous, paste0(state$installed, "||"))) .tervik_env$packages_cache <- NULL
+  if (!startsWith(previous, paste0(state$installed, "||"))) {
+    .tervik_env$packages_cache <- .tervik_env$plain_classes <- NULL
+  }
   broadcast_system(list(type = "packages", data = list(libraries = build_libraries_list())))
 }
 
