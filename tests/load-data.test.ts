@@ -46,7 +46,11 @@ const SAMPLES = `local({
 
 const TRACK_POINT = '<trkpt lat="47" lon="8"><ele>410</ele><time>2026-05-01T08:00:00Z</time></trkpt>'
 
+const folder = (name: string) =>
+  `<Folder><name>${name}</name><Placemark><Point><coordinates>1,2</coordinates></Point></Placemark></Folder>`
+
 const FILES = {
+  'nameless.kml': `<kml><Document>${folder('')}${folder('Huts')}</Document></kml>`,
   'watch.gpx': `<gpx version="1.1" creator="Watch" xmlns="http://www.topografix.com/GPX/1/1"><trk><name>Run</name>
     <trkseg>${TRACK_POINT.repeat(2)}</trkseg><trkseg>${TRACK_POINT.repeat(3)}</trkseg></trk></gpx>`,
   '2020 trees.csv': 'species,height,zip,note\noak,20,02134,a\nelm,N/A,10001,b\n',
@@ -354,6 +358,12 @@ describe('the dialog', () => {
     await row('ele').waitFor()
     await load()
     expect(await app.r('cat(nrow(watch), watch$ele[1])')).toBe('5 410')
+
+    await open()
+    await browse('nameless.kml')
+    await button('Load').click()
+    await dialog().getByText('This file has several layers.').waitFor()
+    await load()
 
     await open()
     await browse('two.gpkg')

@@ -108,7 +108,9 @@ export function useLoadForm(initialFilePath: string | null | undefined, onClose:
   async function optionsWithLayer(filePath: string): Promise<LoadOptions | null> {
     const options = optionsOf(form)
     const choice = choices.current
-    const availableLayers = options.layerName.trim() === '' ? await layersToChoose(filePath, form.format) : []
+    // A KML folder may be nameless, so what was chosen is not asked for again.
+    const isChosen = form.availableLayers.length > 0 || options.layerName.trim() !== ''
+    const availableLayers = isChosen ? [] : await layersToChoose(filePath, form.format)
     const [first, second] = availableLayers
     if (!first) return options
     const error = second ? 'This file has several layers. Choose one under Layer.' : null
