@@ -73,7 +73,14 @@ export async function loadPlots(): Promise<void> {
 }
 
 export function setupPlotsAutosave(): () => void {
-  const save = debouncer(savePlots, 1000)
+  let isSaving = false
+  const save = debouncer(async () => {
+    // A long history takes many seconds, in which file dialogs wait: not again for each plot that comes meanwhile.
+    if (isSaving) return save.trigger()
+    isSaving = true
+    await savePlots()
+    isSaving = false
+  }, 1000)
   return endAll(
     usePlottingStore.subscribe((now, before) => now.plots !== before.plots && save.trigger()),
     save.cancel,
