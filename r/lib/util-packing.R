@@ -182,12 +182,19 @@
   found
 }
 
+# Whether `x` is what load() makes of a link to a database.
+.is_dead_link <- function(x) {
+  if ("tbl_dbi" %in% class(x)) return(!DBI::dbIsValid(dbplyr::remote_con(x)))
+  !is.null(attr(x, "tervik_packed", exact = TRUE)) || ("SpatRaster" %in% class(x) && is.null(.or_else(dim(x))))
+}
+
 # load() leaves what a file of ours holds packed, the links to a database dead, and our notes among the user's objects.
 .revive_loaded <- function() {
   meta <- get0(".tervik_save_meta", envir = globalenv(), inherits = FALSE)
   if (is.null(meta)) return(invisible())
   rm(".tervik_save_meta", envir = globalenv())
-  for (var in names(meta[["links"]])) {
+  # The code may have gone on after load(), and given a variable a new value.
+  for (var in Filter(function(var) .is_dead_link(get0(var, globalenv())), names(meta[["links"]]))) {
     record <- .tervik_env$tvik_proxies[[var]]
     if (identical(record$name, meta$links[[var]])) .or_else(.tvik_connect_variable(record$handle, record$name, var))
   }

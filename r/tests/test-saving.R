@@ -90,11 +90,13 @@ test_that("load() of a saved file gives working objects and keeps the links to a
   db$open()
   for (name in c("cars", "elev")) {
     db$save(name)
-    db$connect(name, paste0(name, "_db"))
+    for (suffix in c("_db", "_new")) db$connect(name, paste0(name, suffix))
   }
   server$post("/env/save", filePath = in_home("own.RData"), excludeSystem = TRUE)
-  server$run(sprintf("box <- NULL; load(%s)", literal(in_home("own.RData"))))
+  new <- "cars_new <- data.frame(x = 1); elev_new <- elev[[1]] * 2"
+  server$run(sprintf("box <- NULL; load(%s); elev <- terra::rast(volcano); %s", literal(in_home("own.RData")), new))
   expect_equal(server$value("unname(box[1:4])"), 1:4)
+  expect_equal(server$value("list(cars_new, max(terra::values(elev_new)))"), list(data.frame(x = 1), 390))
   expect_equal(server$value("list(nrow(dplyr::collect(cars_db)), dim(elev_db))"), list(50L, c(87, 61, 1)))
   expect_equal(proxies_of(server), c(cars_db = "cars", elev_db = "elev"))
   expect_false(server$value("exists('.tervik_save_meta')"))
