@@ -8,8 +8,12 @@
   flush <- function(frame) .console()$flush()
   .hook_into("utils", "flush.console", flush)
   .hook_into("base", "Sys.sleep", flush)
+  # Only where it shows: a loop that writes into a file should pay nothing for the console.
   flush_if_due <- function(frame) .console()$flush_if_due()
-  for (name in c("cat", "writeLines")) .hook_behind("base", name, flush_if_due, result = quote(invisible(.value)))
+  is_shown <- function(con) bquote(is.integer(.(con)) && (.(con) == stdout() || .(con) == stderr()))
+  result <- quote(invisible(.value))
+  .hook_behind("base", "cat", flush_if_due, bquote(identical(file, "") || .(is_shown(quote(file)))), result)
+  .hook_behind("base", "writeLines", flush_if_due, is_shown(quote(con)), result)
 
   bypass_tap <- function(frame) .console()$bypass_tap(frame)
   .hook_into("base", "cat", bypass_tap, when = bquote(

@@ -131,10 +131,10 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
   send <- function() {
     text <- .join_texts(pieces)
     pieces <<- character()
-    # A forked worker has a copy of the sockets, but not the thread that serves them.
-    if (!nzchar(text) || Sys.getpid() != process) return(invisible())
+    if (!nzchar(text)) return(invisible())
     due <<- max(due, unclass(Sys.time()) - .MESSAGE_BURST / .MESSAGES_PER_SECOND) + 1 / .MESSAGES_PER_SECOND
-    broadcast_console(text, kind, continues_line = kind == unfinished_kind)
+    # A forked worker has a copy of the sockets, but not the thread that serves them.
+    if (Sys.getpid() == process) broadcast_console(text, kind, continues_line = kind == unfinished_kind)
     unfinished_kind <<- if (endsWith(text, "\n")) "" else kind
   }
 
@@ -182,12 +182,13 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
   taps <- list()
   open_ones <- function() taps[vapply(taps, .is_still_open, NA)]
   is_current <- function(con) length(taps) > 0L && con == taps[[1L]] && .is_still_open(taps[[1L]])
+  has_piece <- function() length(taps) > 0L && .is_still_open(taps[[1L]]) && isIncomplete(taps[[1L]])
   renew <- function() {
     taps <<- c(list(.new_tap(on_line)), open_ones())
     for (spent in taps[-(1:2)]) close(spent)
     taps[[1L]]
   }
-  list(renew = renew, open_ones = open_ones, is_current = is_current)
+  list(renew = renew, open_ones = open_ones, is_current = is_current, has_piece = has_piece)
 }
 
 # Standard output goes into a buffer, and through it into a tap that only tells when to look there.
@@ -231,9 +232,7 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
   }
 
   # A tap copies its unfinished line for each further piece, so the next piece goes to a new one.
-  leave_unfinished <- function() {
-    if (is_in_force() && isIncomplete(taps$open_ones()[[1L]])) suspendInterrupts(divert_anew())
-  }
+  leave_piece <- function() if (is_in_force() && taps$has_piece()) suspendInterrupts(divert_anew())
 
   # The call of `frame` would stay with one tap however much it writes, and take minutes for a large text.
   bypass_tap <- function(frame) {
@@ -253,7 +252,7 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
   list(
     engage = function() if (!is_in_force()) divert_anew(),
     users_sinks = function() max(0L, .sink_number() - depth),
-    release = release, take = take, leave_unfinished = leave_unfinished, bypass_tap = bypass_tap
+    release = release, take = take, has_piece = taps$has_piece, leave_piece = leave_piece, bypass_tap = bypass_tap
   )
 }
 
@@ -280,7 +279,7 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
     engage = function() if (is_undiverted()) .sink(taps$renew(), type = "message"),
     release = function() if (is_in_force()) .sink(type = "message"),
     is_redirected = function() !is_in_force() && !is_undiverted(),
-    pass_unfinished = pass_unfinished
+    has_piece = taps$has_piece, pass_unfinished = pass_unfinished
   )
 }
 
@@ -345,7 +344,7 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
   flush <- function() {
     if (!is_capturing) return(invisible())
     errors$pass_unfinished()
-    output$leave_unfinished()
+    output$leave_piece()
     send()
   }
 
@@ -362,7 +361,7 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
     flush = flush,
 
     # The same for what may be a piece of a line, of which no tap tells.
-    flush_if_due = function() if (outbox$is_due()) flush(),
+    flush_if_due = function() if (outbox$is_due() && (output$has_piece() || errors$has_piece())) flush(),
 
     # Ends the capture and gives everything that was printed on standard output.
     release = function() {
