@@ -11,9 +11,12 @@
 
 # `argument` names the text with which the command line begins, `is_read` tells whether R takes the output itself.
 .hook_command <- function(name, argument, is_read) {
-  # As withCallingHandlers() does it, which would name itself as the call that warned or failed.
+  # As withCallingHandlers() does it, which would name itself as the call that warned or failed. A copy of the function
+  # in another R process finds no hook.
   .rewrite_function("base", name, function(original) bquote({
-    .Internal(.addCondHands("warning", getHook("tervik.command.warning"), environment(), NULL, TRUE))
+    if (length(.hook <- getHook("tervik.command.warning")) > 0L) {
+      .Internal(.addCondHands("warning", .hook, environment(), NULL, TRUE))
+    }
     .(original)
   }))
   .hook_behind("base", name, .raise_command_interrupt, result = bquote(if (.(is_read)) .value else invisible(.value)))

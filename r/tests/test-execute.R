@@ -111,6 +111,14 @@ test_that("a command's complaints show although R reads its output, and R's warn
   }
 })
 
+test_that("R's functions that the server hooks into work in another R process", {
+  server$run("cluster <- parallel::makeCluster(1)")
+  for (call in c("'true', system", "'true', system2", "'a', cat", "0, Sys.sleep", "'package:base', ls")) {
+    expect_true(server$execute(sprintf("x <- parallel::parLapply(cluster, %s)", call))$success, info = call)
+  }
+  server$run("parallel::stopCluster(cluster)")
+})
+
 test_that("messages are numbered and a reply names the last one it caused", {
   result <- evaluate("print(1); message('x'); numbered <- 1")
   numbers <- vapply(result$messages, `[[`, 0L, "seq")
