@@ -44,8 +44,8 @@ handle_execute <- function(body) {
     .failure_of(broadcast_env_if_changed())
     .failure_of(broadcast_packages_if_changed())
     if (is.null(failure)) return(.success_response(output = output))
-    message <- paste(conditionMessage(failure), collapse = "\n")
-    report <- .report_with_call(failure)
+    message <- .valid_utf8(paste(conditionMessage(failure), collapse = "\n"))
+    report <- .report_with_call(message, conditionCall(failure))
     # A reloaded page gets no reply, but messages.
     if (!is.null(body[["page"]])) {
       broadcast_system(list(type = "failure", text = report %||% message, data = body["page"]))
@@ -68,10 +68,15 @@ handle_execute <- function(body) {
 }
 
 # What R's own prompt says of an error that has a call, else NULL.
-.report_with_call <- function(error) {
-  call <- conditionCall(error)
-  if (!is.null(call) && !.is_top_level_call(call)) as.vector(sub("\n$", "", try(stop(error), silent = TRUE)))
+.report_with_call <- function(message, call) {
+  if (!is.call(call) || .is_top_level_call(call)) return(NULL)
+  start <- paste("Error in", .first_line_of_call(call), ": ")
+  is_long <- nchar(paste0(start, sub("\n.*", "", message)), "width") > 73L
+  paste0(start, if (is_long) "\n  ", message)
 }
+
+# A call may hold the text of a whole file.
+.first_line_of_call <- function(call) substr(trimws(deparse(call, nlines = 1L)), 1L, 200L)
 
 .parse_code <- function(code) {
   tryCatch(
@@ -125,7 +130,7 @@ handle_execute <- function(body) {
   call <- conditionCall(condition)
   if (.is_top_level_call(call)) call <- NULL
   if (level == 0L) .note_warning(message, call)
-  place <- if (is.null(call)) "" else paste0(" in ", trimws(deparse(call, nlines = 1L)))
+  place <- if (is.null(call)) "" else paste0(" in ", .first_line_of_call(call))
   .console()$show_condition(paste0("Warning", place, ": ", message, "\n"))
   invokeRestart(restart)
 }

@@ -53,9 +53,9 @@
 # R answers a window of its own only while it waits at its prompt, and closing a hung one ends R. The spreadsheet of
 # fix() and data.entry() waits by itself.
 .replace_frozen_windows <- function() {
-  instead <- function(package, name, hook) {
+  instead <- function(package, name, hook, when = TRUE) {
     .rewrite_function(package, name, function(original) quote(invisible()))
-    .hook_into(package, name, hook)
+    .hook_into(package, name, hook, when)
   }
   instead("utils", "View", function(frame) {
     name <- eval(quote(substitute(x)), frame)
@@ -65,7 +65,7 @@
       return(broadcast_system(list(type = "view", data = list(name = as.character(name), env = place, class = class))))
     }
     cat("To see a table, right-click it in the Environment panel and choose View/Edit.\n")
-  })
+  }, when = .once_known("x"))
   for (name in c("x11", "X11")) instead("grDevices", name, function(frame) .open_capture_device())
 }
 
@@ -79,9 +79,8 @@
 # Scripts begin by popping all sinks or closing all connections, and would print into the void from there on.
 .hide_own_sinks <- function() {
   .hook_behind("base", "sink.number", function(frame) frame$.value <- .console()$users_sinks(frame$type))
-  .hook_into("base", "sink", function(frame) {
-    # First, since the argument's own code may print.
-    force(frame$file)
+  # The argument's own code may print.
+  .hook_into("base", "sink", when = .once_known("file"), function(frame) {
     is_for_messages <- identical(pmatch(frame$type, c("output", "message")), 2L)
     if (is_for_messages || (is.null(frame$file) && .console()$users_sinks() == 0L)) .console()$step_aside(frame)
   })
@@ -101,6 +100,12 @@
     .(original)
   }))
 }
+
+# For `when`: evaluates an argument before the hook does, whose call an error would name.
+.once_known <- function(argument) bquote({
+  .(as.name(argument))
+  TRUE
+})
 
 # The same for the end of a call. The hook finds the call's value as `.value` in the frame, and may change it.
 .hook_behind <- function(package, name, hook, when = TRUE, result = quote(.value)) {

@@ -20,7 +20,8 @@
     .(original)
   }))
   .hook_behind("base", name, .raise_command_interrupt, result = bquote(if (.(is_read)) .value else invisible(.value)))
-  .hook_into("base", name, function(frame) .redirect_command(frame, argument, eval(is_read, frame)))
+  redirect <- function(frame) .redirect_command(frame, argument, eval(is_read, frame))
+  .hook_into("base", name, redirect, when = .once_known(argument))
 }
 
 .redirect_command <- function(frame, argument, is_read) {

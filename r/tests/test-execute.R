@@ -64,11 +64,16 @@ test_that("an error is also told as at R's own prompt, if it names its call", {
     "df <- data.frame(x = 1); df$x + 'a'" = "Error in df$x + \"a\" : non-numeric argument to binary operator",
     "parse(text = 'x +')" = "Error in parse(text = \"x +\") : <text>:2:0: unexpected end of input",
     "f <- function() stop(strrep('long ', 15)); f()" = "Error in f() : \n  long long",
-    "stop('e')" = NA, "undefined" = NA, "1 +* 2" = NA
+    "View()" = "Error in View() : argument", "system()" = "Error in system() : argument",
+    "tryCatch(stop('e'), error = stop)" = "Error in doTryCatch(return(expr), name, parentenv, handler) : e",
+    "f <- function() stop('\\xff bad'); f()" = "Error in f() : <ff> bad",
+    "f <- function(x) stop('e'); eval(call('f', strrep('long ', 1e6)))" = "Error in f(\"long long",
+    "stop('e')" = NA, "undefined" = NA, "1 +* 2" = NA, "stop(simpleError('e', quote(f)))" = NA
   )
   for (code in names(reports)) {
     told <- server$execute(code)$report %||% NA
     expect_equal(substr(told, 1L, nchar(reports[[code]])), reports[[code]], info = code)
+    expect_false(isTRUE(nchar(told) > 500L))
   }
 })
 
