@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
 import { tabTitles } from './support/core'
 import { offered } from './support/editor'
+import { GridDriver } from './support/grid'
 
 let app: App
 beforeAll(async () => {
@@ -53,6 +54,10 @@ describe('the console', () => {
   test('opens a table that has a name with View(), and names the call of an error', async () => {
     await app.run('towns <- data.frame(n = 1:2); View(towns)')
     await expect.poll(() => tabTitles(app)).toContain('towns [data.frame]')
+    const firstCell = () => new GridDriver(app).cell(1, 1).innerText()
+    await expect.poll(firstCell).toBe('1')
+    await app.run('towns$n[1] <- 7L; View(towns)')
+    await expect.poll(firstCell).toBe('7')
     await app.run('towns$n + "a"')
     const text = 'Error in towns$n + "a" : non-numeric argument to binary operator'
     expect(await lastEntry()).toEqual({ type: 'error', text })

@@ -3,6 +3,7 @@ import { rName } from '@/core/r/code'
 import type { EnvironmentEntry, PackageLibrary } from '@/core/r/protocol'
 import { consoleError } from '@/core/r/run'
 import { isText, member } from '@/core/records'
+import { triggerDataViewerRefresh } from '@/core/refresh-registry'
 import { openDataViewer } from '@/core/stores/editor'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { usePackagesStore } from '@/core/stores/packages'
@@ -36,6 +37,8 @@ export function dispatchMessage(type: string, text: string, data: unknown): void
     showWidget(widgetId)
   } else if (type === 'view' && isViewed(data)) {
     openDataViewer(data.name, data.env, data.class, rName(data.name))
+    // The tab may have been open, with older rows.
+    triggerDataViewerRefresh(rName(data.name), data.env)
   } else if (type === 'raster_layer_invalidated' && isText(layerId)) {
     void renewInvalidatedRaster(layerId)
   } else if (type === 'failure') {
