@@ -28,7 +28,13 @@ const session: Session = {
     {
       name: GLOBAL_ENV,
       isSearchPath: false,
-      objects: [object('df'), object('my df'), object('picked'), object('lazy', 'tbl_dbi')],
+      objects: [
+        object('df'),
+        object('my df'),
+        object('picked'),
+        object('lazy', 'tbl_dbi'),
+        { ...object('long'), dim: [2_000_000, 3] },
+      ],
     },
   ],
   selections: { [`picked::${GLOBAL_ENV}`]: [0, 1] },
@@ -91,6 +97,7 @@ test('only a cast that replaces its column is refused for a value that R cannot 
   expect(body).toContain('"Date", unreadable = NA)')
   // as.Date() would not say that it blanked one.
   expect(plain?.condition).not.toContain('unreadable')
+  expect(filled('cast-type', { ds: 'long', col: 'n', totype: 'numeric', out: 'numbers' }).plain).toBeUndefined()
 })
 
 test.each<[string, Partial<FilterCondition>, isComplete: boolean]>([

@@ -35,20 +35,21 @@ export function conversion(
   return call('tervik_convert', column, rStr(to), unreadable && `unreadable = ${unreadable}`)
 }
 
-/** To try both takes longer than to convert. */
-const MOST_ROWS_TRIED = 1_000_000
+/** With more, R would be kept for seconds: it reads dates and times slowly, and the toolbox's preview asks too. */
+const MOST_ROWS_TRIED = 100_000
 
 /**
- * The same in base R alone, to be tried against it. A factor would give the numbers of its levels. A long integer stays
- * guarded: R shows it as a tiny fraction until its package is loaded.
+ * What may give the same in base R alone, to be tried against `conversion`; nothing where that needs no trial. A factor
+ * would give the numbers of its levels. A long integer stays guarded: R shows it as a tiny fraction until its package is
+ * loaded.
  */
 export function plainConversion(
   column: string,
-  from: Pick<Column, 'type' | 'storage'>,
+  { type: from }: Pick<Column, 'type'>,
   to: Target,
   rows: number | null | undefined,
-): string {
-  const guarded = conversion(column, from, to)
-  if (!guarded.startsWith('tervik_') || from.type === 'integer64' || (rows ?? 0) > MOST_ROWS_TRIED) return guarded
-  return `as.${to}(${isFactorColumn(from.type) ? `as.character(${column})` : column})`
+): string | undefined {
+  if (isGeomColumn(from) || keepsValues(from, to) || from === 'integer64') return undefined
+  if ((rows ?? 0) > MOST_ROWS_TRIED) return undefined
+  return `as.${to}(${isFactorColumn(from) ? `as.character(${column})` : column})`
 }

@@ -13,7 +13,6 @@ export type Guarded = {
 /** Runs code like `runCode`, and of guarded code the plainest that gives the same. Throws if R is interrupted before. */
 export async function runPlainest(code: string | Guarded, options?: RunOptions): Promise<RunResult> {
   if (typeof code === 'string') return runCode(code, options)
-  if (code.plain === code.guarded) return runCode(code.plain, options)
   const { interrupted } = rClient
   const reply = await settled(rClient.judge(code.condition))
   interrupted.throwIfAborted()

@@ -66,18 +66,20 @@ export function deleteColumnCode(table: TableShape, index: number): string {
   return `${path}[[${column}]] <- NULL`
 }
 
-export function changeTypeCode(table: TableShape, index: number, type: ColumnType, convert = conversion): string {
+export function changeTypeCode(table: TableShape, index: number, type: ColumnType): string {
   const column = columnExpression(table, index)
-  const change = `${column} <- ${convert(column, columnAt(table, index), type)}`
+  const change = `${column} <- ${conversion(column, columnAt(table, index), type)}`
   return isActiveGeometry(table, index) ? `${change}\n${table.path} <- as.data.frame(${table.path})` : change
 }
 
-export function typeChange(table: TableShape, index: number, type: ColumnType): Guarded {
-  const [expression, column] = [columnExpression(table, index), columnAt(table, index)]
-  const convert: typeof conversion = (values, from, to) => plainConversion(values, from, to, table.totalRows)
+export function typeChange(table: TableShape, index: number, type: ColumnType): string | Guarded {
+  const [column, from] = [columnExpression(table, index), columnAt(table, index)]
+  const guarded = changeTypeCode(table, index, type)
+  const plain = plainConversion(column, from, type, table.totalRows)
+  if (!plain) return guarded
   return {
-    guarded: changeTypeCode(table, index, type),
-    plain: changeTypeCode(table, index, type, convert),
-    condition: call('identical', convert(expression, column, type), conversion(expression, column, type)),
+    guarded,
+    plain: `${column} <- ${plain}`,
+    condition: call('identical', plain, conversion(column, from, type)),
   }
 }

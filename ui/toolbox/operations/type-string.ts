@@ -1,4 +1,5 @@
-import { rStrings, tallCall } from '@/core/r/calls'
+import { isNumberColumn } from '@/core/column-types'
+import { call, rStrings, tallCall } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import { conversion, plainConversion } from '@/core/r/conversion'
 import type { MetaByField, ToolOperation, ToolValues } from '../model'
@@ -19,22 +20,21 @@ const TARGET_TYPES = {
 }
 const isTargetType = (type: string): type is keyof typeof TARGET_TYPES => type in TARGET_TYPES
 
+const mutated = (data: string, column: string, value: string) => `dplyr::mutate(${data}, ${column} = ${value})`
+
 /** The code of a tool that gives its column new values. */
 const changing =
   (change: (col: string, values: ToolValues, meta: MetaByField) => string) => (values: ToolValues, meta: MetaByField) =>
-    `dplyr::mutate(${dsRef(values, meta)}, ${colOf(values)} = ${change(colOf(values), values, meta)})`
+    mutated(dsRef(values, meta), colOf(values), change(colOf(values), values, meta))
 
-const castingWith = (convert: typeof conversion) =>
-  changing((col, { col: name = '', totype = '' }, { ds }) => {
-    const from = ds?.columns?.find((known) => known.name === name) ?? { type: name ? 'unknown' : 'character' }
-    return convert(col, from, isTargetType(totype) ? totype : 'character')
-  })
+/** The column that is cast, and its new type. */
+function castOf({ col: name = '', totype = '' }: ToolValues, { ds }: MetaByField) {
+  const from = ds?.columns?.find((known) => known.name === name) ?? { type: name ? 'unknown' : 'character' }
+  return { from, to: isTargetType(totype) ? totype : ('character' as const) }
+}
 
-/** Whether the old values go. Then none may become NA. */
-const isInPlace = ({ ds = '', out = '' }: ToolValues) => [ds, rName(ds)].includes(out.trim())
-
-const guardedCast = (v: ToolValues, meta: MetaByField) =>
-  castingWith((column, from, to) => conversion(column, from, to, isInPlace(v) ? undefined : 'NA'))(v, meta)
+/** What takes the place of values that R can't read. Where the old ones go, none may become NA. */
+const unreadable = ({ ds = '', out = '' }: ToolValues) => ([ds, rName(ds)].includes(out.trim()) ? undefined : 'NA')
 
 /** One character is meant as it is, even "." or "|"; a longer separator is a pattern. */
 const separatorPattern = (separator: string) => separator.replace(/^[.\\|()[\]{}^$*+?]$/, '\\$&')
@@ -53,15 +53,19 @@ export const typeStringOps: readonly ToolOperation[] = [
     label: 'Cast Column Type',
     description: 'Convert a column to a different data type.',
     fields: [DS, COL, select('totype', 'Target Type', TARGET_TYPES), IN_PLACE],
-    expression: guardedCast,
+    expression: changing((col, v, meta) => {
+      const { from, to } = castOf(v, meta)
+      return conversion(col, from, to, unreadable(v))
+    }),
     plainly(v, meta, whole) {
+      const [data, col, { from, to }] = [dsRef(v, meta), colOf(v), castOf(v, meta)]
+      const plain = plainConversion(col, from, to, meta.ds?.rows)
       // Of some rows alone R may read dates otherwise.
-      if (meta.ds !== whole.ds) return undefined
-      const expression = castingWith((column, from, to) => plainConversion(column, from, to, meta.ds?.rows))(v, meta)
+      if (!plain || meta.ds !== whole.ds) return undefined
       // Only of numbers does R itself say that some became NA.
-      const judge = ['numeric', 'integer'].includes(v.totype ?? '') ? guardedCast : castingWith(conversion)
-      const guarded = judge(v, meta)
-      return expression === guarded ? undefined : { expression, condition: `identical(${expression}, ${guarded})` }
+      const guarded = conversion(col, from, to, isNumberColumn(to) ? unreadable(v) : undefined)
+      const results = [plain, guarded].map((value) => mutated(data, col, value))
+      return { expression: mutated(data, col, plain), condition: call('identical', ...results) }
     },
   },
   {
