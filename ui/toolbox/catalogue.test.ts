@@ -145,6 +145,13 @@ describe('with current packages', () => {
     expect(inPlainR.trim().split('\n')).toEqual(looks)
   })
 
+  test('lost decimals of a grouped table are counted together', async () => {
+    useSessionStore.setState({ consoleHistory: [] })
+    await shownCode('cast-type', { ds: 'grouped', col: 'drat', totype: 'integer' })
+    const [, ...said] = useSessionStore.getState().consoleHistory
+    expect(said.map(({ text }) => text)).toEqual(['31 values lost decimals.\n'])
+  })
+
   test.each<[string, ToolValues, string]>([
     ['cast-type', { ds: 'counts', col: 'big', totype: 'character' }, 'tervik_convert'],
     ['sf-transform', { ds: 'lands_arctic' }, 'tervik_transform'],

@@ -62,9 +62,12 @@ export const typeStringOps: readonly ToolOperation[] = [
       const plain = plainConversion(col, from, to, meta.ds?.rows)
       // Of some rows alone R may read dates otherwise.
       if (!plain || meta.ds !== whole.ds) return undefined
+      const isNumber = isNumberColumn(to)
       // Only of numbers does R itself say that some became NA.
-      const guarded = conversion(col, from, to, isNumberColumn(to) ? unreadable(v) : undefined)
-      const results = [plain, guarded].map((value) => mutated(data, col, value))
+      const guarded = conversion(col, from, to, isNumber ? unreadable(v) : undefined)
+      // Each group would tell anew how many values lost decimals. Dates R may read otherwise in a group.
+      const tried = isNumber ? `dplyr::ungroup(${data})` : data
+      const results = [plain, guarded].map((value) => mutated(tried, col, value))
       return { expression: mutated(data, col, plain), condition: call('identical', ...results) }
     },
   },
