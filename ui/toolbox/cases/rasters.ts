@@ -75,6 +75,8 @@ export const RASTER_CASES: Case[] = [
   ['raster-rasterize', { v: 'spots_deg', field: 'n', by: 'template', template: 'g', fun: 'sum' }, kept('1, 8')],
   ['raster-rasterize', { v: 'spots', field: 'n', res: '130', fun: 'sum' }, 'sum(cells(out), na.rm = TRUE) == 9'],
   ['raster-rasterize', { v: 'spots', field: 'some', by: 'template', template: 'g' }, kept('1, 6')],
+  ['raster-rasterize', { v: 'pairs', field: 'n', by: 'template', template: 'g' }, kept('3, 5, 3')],
+  ['raster-rasterize', { v: 'pairs' }, kept('1, 1, 1')],
   ['raster-rasterize', { v: 'strips' }, kept('rep(1, 6)')],
   ['raster-rasterize', { v: 'spots_km', field: 'km', by: 'template', template: 'g', fun: 'max' }, kept('5, 9')],
   [

@@ -48,11 +48,14 @@ function shapesAndGrid(v: ToolValues, meta: MetaByField): string[] {
   const burnt = BURNABLE.includes(column.type)
     ? layer
     : `dplyr::mutate(${layer}, ${field} = ${conversion(field, column, 'numeric')})`
+  // terra has too few values for points of several parts.
+  const hasParts = meta.v?.columns?.some(({ type }) => type === 'sfc_MULTIPOINT')
+  const single = (shapes: string) => (hasParts ? call('terra::disagg', shapes) : shapes)
   const template = rr(v, meta, 'template', 'template')
-  if (v.by === 'template') return [matched(burnt, template, [meta.v, meta.template]), template]
+  if (v.by === 'template') return [single(matched(burnt, template, [meta.v, meta.template])), template]
   // A grid made from a cell size may end before the last feature.
   const ownGrid = `terra::extend(terra::rast(terra::vect(${layer}), resolution = ${num(v.res, 100)}), 1)`
-  return [`terra::vect(${burnt})`, ownGrid]
+  return [single(`terra::vect(${burnt})`), ownGrid]
 }
 
 const rasterize: ToolOperation = {
