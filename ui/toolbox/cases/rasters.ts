@@ -38,6 +38,7 @@ export const RASTER_CASES: Case[] = [
   ['raster-disagg', g, 'terra::ncell(out) == 64 && near(cells(out)[1:4], c(1, 1, 2, 2))'],
   ['raster-disagg', { r: 'whole', method: 'bilinear' }, STILL_HOLED],
   ['raster-mosaic', { r: 'island', r2: 'east' }, 'near(cells(out)[7:12], c(NA, 6, 7, 100, 100, 100))'],
+  ['raster-mosaic', { r: 'island', r2: 'askew' }, 'near(cells(out)[6:10], c(NA, 6, 7, 100, 100))'],
   [
     'raster-mosaic',
     { ...g, r2: 'east', op: 'mosaic', fun: 'sum' },

@@ -1,6 +1,6 @@
 import { call } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
-import type { MetaByField, ToolValues } from '../model'
+import type { DatasetMeta, MetaByField, ToolValues } from '../model'
 import { checkbox, dataset, number, output, select, text, when } from './fields'
 import { cols, localBlock, num } from './r-text'
 import {
@@ -33,10 +33,15 @@ const ANGLES = ['slope', 'aspect']
 const methodArgument = (values: ToolValues, fallback = 'bilinear') => `method = ${rStr(values.method || fallback)}`
 
 /** terra would make numbers of the missing cells. */
-const keepingGaps = (meta: MetaByField) => meta.r?.isUint32 && 'datatype = "FLT8S"'
+const keepingGaps = (raster: DatasetMeta | undefined) => raster?.isUint32 && 'datatype = "FLT8S"'
 
 const projecting = (transform: string) => (v: ToolValues, meta: MetaByField) =>
   call(transform, rr(v, meta), terraCrs(v.crs), methodArgument(v))
+
+const rastersToMerge = (v: ToolValues, meta: MetaByField): [string, string] => [
+  rr(v, meta),
+  matched(rr(v, meta, 'r2', 'raster2'), rr(v, meta), [meta.r2, meta.r]),
+]
 
 /** Rules of another length than three are left out. */
 function reclassRules(typed = ''): string {
@@ -129,7 +134,7 @@ export const processingOps = yielding('raster', [
         v.by === 'res'
           ? `terra::rast(terra::ext(${r}), resolution = ${num(v.res, 100)}, crs = terra::crs(${r}))`
           : matched(rr(v, meta, 'template', 'template'), r, [meta.template, meta.r])
-      return call('terra::resample', r, grid, methodArgument(v), keepingGaps(meta))
+      return call('terra::resample', r, grid, methodArgument(v), keepingGaps(meta.r))
     },
   },
   {
@@ -156,7 +161,7 @@ export const processingOps = yielding('raster', [
         rr(v, meta),
         `fact = ${num(v.fact, 2)}`,
         methodArgument(v, 'near'),
-        v.method === 'bilinear' && keepingGaps(meta),
+        v.method === 'bilinear' && keepingGaps(meta.r),
       ),
   },
   {
@@ -172,10 +177,24 @@ export const processingOps = yielding('raster', [
       output('_mosaic', 'r'),
     ],
     expression(v, meta) {
-      const [first, second] = [rr(v, meta), matched(rr(v, meta, 'r2', 'raster2'), rr(v, meta), [meta.r2, meta.r])]
+      const [first, second] = rastersToMerge(v, meta)
       if (v.op === 'mosaic') return call('terra::mosaic', first, second, funArgument(v))
       if (!meta.r?.mergesGaps) return call('terra::merge', first, second)
-      return call('terra::cover', call('terra::extend', first, second), call('terra::extend', second, first))
+      // The second's cells may lie askew to the first's.
+      const grid = call('terra::extend', first, second)
+      return call('terra::cover', grid, call('terra::resample', second, grid, 'method = "near"', keepingGaps(meta.r2)))
+    },
+    plainly(v, meta) {
+      if (v.op === 'mosaic' || !meta.r?.mergesGaps) return undefined
+      const [first, second] = rastersToMerge(v, meta)
+      const grids = [
+        `terra::extend(terra::rast(${first}), ${second})`,
+        `terra::extend(terra::rast(${second}), ${first})`,
+      ]
+      return {
+        expression: `terra::cover(terra::extend(${first}, ${second}), terra::extend(${second}, ${first}))`,
+        condition: call('terra::compareGeom', ...grids, 'stopOnError = FALSE'),
+      }
     },
   },
   {
