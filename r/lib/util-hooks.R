@@ -20,7 +20,7 @@
   .refuse_terminal_editors()
   .install_console()
   .install_base_hooks()
-  setHook(packageEvent("terra", "onLoad"), .keep_proj_offline)
+  .when_loaded("terra", .keep_proj_offline)
 
   if (!.is_text(getOption("pdfviewer")) && .Platform$OS.type != "windows") {
     viewer <- unname(Sys.which(.os_opener()))
@@ -40,7 +40,12 @@
     formals(method)$view <- quote(!isTRUE(getOption("knitr.in.progress")))
     registerS3method("print", class, method, asNamespace(package))
   }
-  if (isNamespaceLoaded(package)) view() else setHook(packageEvent(package, "onLoad"), view)
+  .when_loaded(package, view)
+}
+
+# The user's profile may have loaded it already.
+.when_loaded <- function(package, act) {
+  if (isNamespaceLoaded(package)) act() else setHook(packageEvent(package, "onLoad"), act)
 }
 
 # Current terra lets PROJ download datum grids, and then every shape that wants one is lost where there is no network. As

@@ -254,6 +254,7 @@ test.each<[env: Record<string, string>, code: string, isOn: boolean]>([
   [{}, 'sf::st_crs(4326); terra::rast()', false],
   [{}, 'sf::sf_proj_network(TRUE); terra::rast()', true],
   [{ PROJ_NETWORK: 'ON' }, 'terra::rast()', true],
+  [{ R_DEFAULT_PACKAGES: 'methods,utils,grDevices,graphics,stats,terra' }, 'rast()', false],
 ])('%j: after %s PROJ may download datum grids: %s', async (env, code, isOn) => {
   const server = await startSessionServer({ ...currentPackages(), ...env })
   try {
