@@ -1,7 +1,7 @@
 /** An operation is data: the fields of its form, and the R code that their values make. */
 import type { ColumnDescriptor } from '@/core/pickers/columns'
 import type { DatasetFilter } from '@/core/pickers/listed-objects'
-import type { DatasetRef } from '@/core/r/protocol'
+import type { DatasetRef, SpatialObjectInfo } from '@/core/r/protocol'
 
 /** By field id, hidden fields included. Every value is a text; an unset one is empty. */
 export type ToolValues = Readonly<Record<string, string>>
@@ -21,8 +21,13 @@ type FieldKind =
 
 export type ToolField = { id: string; label: string; visibleWhen?(values: ToolValues): boolean } & FieldKind
 
+/** What R says of an object. The CRS is null for data known to have none; only of an sf object is grouping told here. */
+export type DatasetFacts = Partial<Pick<SpatialObjectInfo, 'crs' | 'isGrouped' | 'isUint32' | 'mergesGaps'>> & {
+  columns?: readonly ColumnDescriptor[]
+}
+
 /** What is known of the object in a dataset field. */
-export type DatasetMeta = {
+export type DatasetMeta = DatasetFacts & {
   /** The R code that reaches it. */
   path: string
   /** The first class of what `dsRef` gives, as far as it is known. */
@@ -31,16 +36,7 @@ export type DatasetMeta = {
   tvikProxy?: DatasetRef
   /** The plain name of the variable into which Run collects an object of a project database. */
   materializedAs?: string
-  columns?: readonly ColumnDescriptor[]
   rows?: number | null
-  /** Null for data known to have no CRS. */
-  crs?: string | null
-  /** For an sf object; other tables tell it by their class. */
-  isGrouped?: boolean
-  /** For a raster with cells of terra's type "INT4U". */
-  isUint32?: boolean
-  /** For a raster where `terra::merge` lets missing cells win. */
-  mergesGaps?: boolean
 }
 
 /** By field id, for the dataset fields that aren't empty. */

@@ -1,5 +1,5 @@
 /** What the code of a tool depends on besides its form: the objects of the session and what R says about them. */
-import { type ColumnDescriptor, lookUpColumns } from '@/core/pickers/columns'
+import { lookUpColumns } from '@/core/pickers/columns'
 import { type ObjectAddress, objectAt } from '@/core/pickers/listed-objects'
 import { remembered, useLookUp } from '@/core/pickers/look-up'
 import { rClient } from '@/core/r/client'
@@ -7,12 +7,7 @@ import { GLOBAL_ENV } from '@/core/r/code'
 import type { EnvironmentListing } from '@/core/r/protocol'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { type Selections, useSelectionStore } from '@/map/model/selection-store'
-import type { DatasetMeta } from './model'
-
-export type DatasetFacts = { columns: readonly ColumnDescriptor[] } & Pick<
-  DatasetMeta,
-  'crs' | 'isGrouped' | 'isUint32' | 'mergesGaps'
->
+import type { DatasetFacts } from './model'
 
 export type Session = {
   environments: EnvironmentListing
@@ -29,19 +24,16 @@ const lookUpSpatialObjects = remembered(async () => {
   return reply.success ? reply.objects : []
 }, [])
 
-async function layerFacts(address: ObjectAddress): Promise<Omit<DatasetFacts, 'columns'>> {
+async function layerFacts(address: ObjectAddress): Promise<DatasetFacts> {
   const object = objectAt(useEnvironmentStore.getState().environments, address)
   if (object?.class !== 'sf' && object?.class !== 'SpatRaster') return { crs: object?.tvikProxy?.crs }
   const objects = await lookUpSpatialObjects({ accessPath: '', envName: GLOBAL_ENV })
-  const layer = objects.find(({ name, envName }) => name === object.name && envName === address.envName)
-  if (!layer) return {}
-  const { crs, isGrouped, isUint32, mergesGaps } = layer
-  return { crs, isGrouped, isUint32, mergesGaps }
+  return objects.find(({ name, envName }) => name === object.name && envName === address.envName) ?? {}
 }
 
 async function lookUpFacts(address: ObjectAddress): Promise<DatasetFacts> {
   const [columns, facts] = await Promise.all([lookUpColumns(address), layerFacts(address)])
-  return { columns, ...facts }
+  return { ...facts, columns }
 }
 
 /** For the preview: follows the session. */
