@@ -119,6 +119,14 @@ describe('the main window', () => {
 })
 
 describe('quitting', () => {
+  test('a page that still starts hears later that its window should close', async () => {
+    const { main, bridge } = await start()
+    main.emit('close-requested')
+    const quit = vi.fn()
+    bridge.app.onBeforeQuit(quit)
+    expect(quit).toHaveBeenCalledOnce()
+  })
+
   test('waits for pop-outs and running writes, then deletes the per-run files only', async () => {
     const { bridge, platform, rBridge, userData, windowAt } = await start()
     writeFiles(userData, Object.fromEntries(PER_RUN_FILES.map((name) => [name, '{}'])))

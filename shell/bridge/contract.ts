@@ -107,7 +107,7 @@ export const BRIDGE = {
   app: {
     getDataPath: request<() => string>('app:getDataPath'),
     onUiZoom: lastingEvent<[direction: ZoomDirection]>('ui:zoom'),
-    onBeforeQuit: event('app:before-quit'),
+    onBeforeQuit: replayedEvent('app:before-quit'),
     confirmQuit: request<() => void>('app:confirm-quit'),
   },
   plot: {
