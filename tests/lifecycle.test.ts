@@ -175,10 +175,13 @@ test.runIf(process.platform === 'linux')(
 
     async function outcome(disturb: () => unknown, isStillHeard = false) {
       const plotsBefore = plots().length
+      const begun = Date.now()
       await app.page.getByRole('button', { name: 'Clear console' }).click()
       await app.page.getByLabel('R console input').fill(LONG_RUN)
       await app.page.keyboard.press('Enter')
       await shown('50%')
+      // The input is stored a moment later.
+      await expect.poll(() => userFile(app, 'console.json').history.at(-1)?.timestamp).toBeGreaterThan(begun)
       await disturb()
       await app.page.locator('[aria-label="R Console"][aria-busy="true"]').waitFor()
       await goOn()

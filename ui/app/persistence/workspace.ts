@@ -115,6 +115,8 @@ async function saveConsole(): Promise<void> {
 }
 
 const consoleFile = { read: consoleStore.read, ...debouncer(saveConsole, 2000) }
+/** R can't repeat what was typed, as it can its own lines. Yet its answer should come first. */
+const typedInput = debouncer(saveConsole, 200)
 
 export async function loadWorkspace(): Promise<void> {
   const [{ layers }, spatialUi, console, { tabs }] = await Promise.all([
@@ -135,11 +137,10 @@ export function setupWorkspaceAutosave(): () => void {
       if (SPATIAL_UI_FIELDS.some((field) => now[field] !== before[field])) spatialUiFile.trigger()
     }),
     useSessionStore.subscribe((now, before) => {
-      // R can't repeat what was typed, as it can its own lines.
-      if (now.consoleInputHistory !== before.consoleInputHistory) void saveConsole()
+      if (now.consoleInputHistory !== before.consoleInputHistory) typedInput.trigger()
       else if (now.consoleHistory !== before.consoleHistory) consoleFile.trigger()
     }),
     useEditorStore.subscribe((now, before) => now.tabs !== before.tabs && objectTabsFile.trigger()),
-    ...[layersFile, spatialUiFile, consoleFile, objectTabsFile].map(({ cancel }) => cancel),
+    ...[layersFile, spatialUiFile, consoleFile, typedInput, objectTabsFile].map(({ cancel }) => cancel),
   )
 }
