@@ -78,10 +78,15 @@ test('a package is installed into an added library and appears by itself', async
   await expect.poll(() => packages.outline()).toEqual([library, ' tinypkg'])
 })
 
-test('its box attaches and detaches it', async () => {
+test('its box attaches it, also while R computes, and detaches it', async () => {
+  // Another package makes R send the list anew before it comes to this one.
+  const busy = app.run('library(splines); while (!file.exists("go")) {}')
+  await app.page.locator('[aria-label="R Console"][aria-busy="true"]').waitFor()
   await box().click()
-  await isAttached().toBe('TRUE')
+  writeFiles(app.dir, { go: '' })
+  await busy
   await expect.poll(() => box().isChecked()).toBe(true)
+  await isAttached().toBe('TRUE')
   await packages.row('tinypkg').press('Space')
   await isAttached().toBe('FALSE')
   await expect.poll(() => box().isChecked()).toBe(false)

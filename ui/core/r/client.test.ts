@@ -63,15 +63,16 @@ test('overlapping evaluations share one power block, and R is busy until the las
   expect([shell.block.mock.calls.length, shell.unblock.mock.calls.length]).toEqual([1, 1])
 })
 
-test('a save and a change of a database do not overtake evaluations that wait for their turn', async () => {
+test('saves and changes of databases and packages do not overtake evaluations that wait for their turn', async () => {
   const dataset = { handle: 'h', name: 't' }
   const all = Promise.all([
     client.execute('slow()'),
     client.execute('x <- 1'),
     client.envSave([], 'a.RData'),
     client.datasetUpdateCell(dataset, 1, 'n', 2),
+    client.loadPackage('sf'),
   ])
-  const outputs = ['first', 'second', 'third', 'fourth']
+  const outputs = ['first', 'second', 'third', 'fourth', 'fifth']
   for (const output of outputs) await answer(200, { success: true, output })
   expect(await all).toMatchObject(outputs.map((output) => ({ output })))
 })

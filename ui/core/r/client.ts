@@ -113,13 +113,13 @@ export class RClient extends RTransport {
     return this.get<{ libraries: P.PackageLibrary[] }>('/packages/list', 2 * MINUTE)
   }
   loadPackage(name: string) {
-    return this.post('/packages/load', { name })
+    return this.change('/packages/load', { name })
   }
   unloadPackage(name: string) {
-    return this.post('/packages/unload', { name })
+    return this.change('/packages/unload', { name })
   }
   installPackage(code: string) {
-    return this.post<{ status: 'running' }>('/packages/install', { code }, 5 * MINUTE)
+    return this.change<{ status: 'running' }>('/packages/install', { code })
   }
   getCranList() {
     return this.get<{ packages: P.CranPackage[] }>('/packages/cran-list', 30 * SECOND)
@@ -128,7 +128,7 @@ export class RClient extends RTransport {
     return this.post<P.VersionCheck>('/packages/check-version', { name, libPath }, 30 * SECOND)
   }
   addLibraryPath(path: string) {
-    return this.post<{ path: string; libPaths: string[] }>('/packages/addlibpath', { path })
+    return this.change<{ path: string; libPaths: string[] }>('/packages/addlibpath', { path })
   }
 
   // Environments
@@ -257,7 +257,7 @@ export class RClient extends RTransport {
   }
   dbReconnect(databases: P.DatabaseBinding[]) {
     type Reconnected = { handles: Record<string, string>; errors: string[] }
-    return this.dbCall(this.post<Reconnected>('/db/reconnect', { databases }, 2 * MINUTE))
+    return this.dbCall(this.change<Reconnected>('/db/reconnect', { databases }))
   }
   dbListObjects(handle: string) {
     return this.dbCall(this.post<{ objects: P.DatabaseObject[] }>('/db/list-objects', { handle }, UNLIMITED))

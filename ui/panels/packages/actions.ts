@@ -18,7 +18,8 @@ export async function handleToggle({ name, loaded, isBase }: PackageInfo): Promi
   const reply = await (loaded
     ? runRouted(`detach(${rStr(`package:${name}`)}, unload = TRUE)`, () => rClient.unloadPackage(name))
     : runRouted(`library(${rName(name)})`, () => rClient.loadPackage(name)))
-  if (!reply.success) store().setPackageLoaded(name, loaded)
+  // R may have sent the list anew before it came to this.
+  store().setPackageLoaded(name, reply.success ? !loaded : loaded)
   store().removeLoadingPackage(name)
 }
 
