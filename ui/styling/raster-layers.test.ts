@@ -1,6 +1,7 @@
 import { AxiosError } from 'axios'
 import { afterEach, expect, test, vi } from 'vitest'
 import { rClient } from '@/core/r/client'
+import { R_ENDED } from '@/core/r/errors'
 import { useSpatialStore } from '@/map/model/spatial-store'
 import { createRasterLayerInfo, rasterLayerDraft, rehydrateRasterLayers } from './raster-layers'
 import { DEFAULT_RASTER_SYMBOLOGY, defaultRasterSymbology, toSymbologyPayload } from './raster-symbology'
@@ -11,19 +12,21 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('a layer outlives a lost connection, which is tried three times, but not a refusal', async () => {
+test('a layer outlives a lost connection, which is tried three times, and an R that ended, but not a refusal', async () => {
   vi.useFakeTimers()
   vi.spyOn(rClient, 'isConnected', 'get').mockReturnValue(true)
   const asked = vi.spyOn(rClient, 'rasterInfo').mockImplementation(async (name) => {
     if (name === 'unanswered') throw new AxiosError('Network Error', 'ERR_NETWORK')
+    if (name === 'outlived') throw new Error(R_ENDED)
     return { success: false, error: `'${name}' is not a SpatRaster` }
   })
-  for (const name of ['unanswered', 'refused'])
+  for (const name of ['unanswered', 'outlived', 'refused'])
     useSpatialStore.getState().addLayer(rasterLayerDraft(name, '.GlobalEnv', TEST_RASTER))
 
   await Promise.all([rehydrateRasterLayers(), vi.runAllTimersAsync()])
-  expect(asked.mock.calls.map(([name]) => name)).toEqual(['unanswered', 'unanswered', 'unanswered', 'refused'])
-  expect(useSpatialStore.getState().layers.map(({ name }) => name)).toEqual(['unanswered'])
+  const names = asked.mock.calls.map(([name]) => name)
+  expect(names).toEqual(['unanswered', 'unanswered', 'unanswered', 'outlived', 'refused'])
+  expect(useSpatialStore.getState().layers.map(({ name }) => name)).toEqual(['unanswered', 'outlived'])
 
   const failure = expect(createRasterLayerInfo('unanswered', '.GlobalEnv')).rejects.toThrow('interrupted mid-request')
   await Promise.all([failure, vi.runAllTimersAsync()])

@@ -1,7 +1,7 @@
 /** Rasters are drawn from tiles that the R server renders once it has registered them. */
 
 import { rClient } from '@/core/r/client'
-import { errorMessage, isUnanswered, retryOnLostConnection } from '@/core/r/errors'
+import { errorMessage, hasREnded, retryOnLostConnection } from '@/core/r/errors'
 import { withPowerBlock } from '@/core/r/power'
 import type { Bbox, RasterRegistration, RasterSymbology } from '@/core/r/protocol'
 import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
@@ -22,17 +22,13 @@ const INTERRUPTED =
 class NoAnswerError extends Error {}
 
 function rasterRequestError(failure: unknown): Error {
-  if (isUnanswered(failure)) return new NoAnswerError(INTERRUPTED)
+  if (hasREnded(failure)) return new NoAnswerError(INTERRUPTED)
   return rClient.isConnected ? new Error(errorMessage(failure)) : new NoAnswerError(errorMessage(failure))
 }
 
 async function withRasterRetry<Reply>(request: () => Promise<Reply>): Promise<Reply> {
   try {
-    return await retryOnLostConnection(request, {
-      retries: REGISTER_RETRIES,
-      delayMs: RETRY_DELAY_MS,
-      when: isUnanswered,
-    })
+    return await retryOnLostConnection(request, { retries: REGISTER_RETRIES, delayMs: RETRY_DELAY_MS })
   } catch (failure) {
     throw rasterRequestError(failure)
   }

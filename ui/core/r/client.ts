@@ -208,10 +208,10 @@ export class RClient extends RTransport {
   // Rasters
 
   rasterInfo(name: string, envName: string) {
-    return this.post<P.RasterInfo>('/raster/info', { name, envName }, 2 * MINUTE)
+    return this.post<P.RasterInfo>('/raster/info', { name, envName }, UNLIMITED)
   }
   rasterRegister(name: string, envName: string, symbology: P.RasterSymbologyPayload, layerId?: string) {
-    return this.post<P.RasterRegistration>('/raster/register', { name, envName, layerId, symbology }, 10 * MINUTE)
+    return this.post<P.RasterRegistration>('/raster/register', { name, envName, layerId, symbology }, UNLIMITED)
   }
   rasterUnregister(layerId: string) {
     return this.post('/raster/unregister', { layerId })

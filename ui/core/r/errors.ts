@@ -9,7 +9,7 @@ function replyError(failure: unknown): string | null {
 /** What everything that waited for R says when it crashes or quits. */
 export const R_ENDED = 'R ended before it answered.'
 
-const hasREnded = (failure: unknown) =>
+export const hasREnded = (failure: unknown) =>
   isConnectionLost(failure) || (failure instanceof Error && failure.message === R_ENDED)
 
 const plainText = (failure: unknown) => replyError(failure) ?? (hasREnded(failure) ? R_ENDED : null)
@@ -29,23 +29,16 @@ function isConnectionLost(failure: unknown): boolean {
   return isAxiosError(failure) && failure.code === 'ERR_NETWORK'
 }
 
-/** The request got no reply: its connection was lost or it ran past its time limit. */
-export function isUnanswered(failure: unknown): boolean {
-  return isAxiosError(failure) && !failure.response
-}
-
-type Retry = { retries: number; delayMs: number; when?: (failure: unknown) => boolean }
-
-/** Repeats `request` up to `retries` more times while it fails in the way `when` accepts. */
+/** Repeats `request` up to `retries` more times while its connection gets lost. */
 export async function retryOnLostConnection<T>(
   request: () => Promise<T>,
-  { retries, delayMs, when = isConnectionLost }: Retry,
+  { retries, delayMs }: { retries: number; delayMs: number },
 ): Promise<T> {
   for (let left = retries; ; left--) {
     try {
       return await request()
     } catch (failure) {
-      if (left === 0 || !when(failure)) throw failure
+      if (left === 0 || !isConnectionLost(failure)) throw failure
       await new Promise((resolve) => setTimeout(resolve, delayMs))
     }
   }
