@@ -532,6 +532,7 @@ test('a database feature is saved under its key although other tiles were loaded
   await app.request('/db/import-object', { handle, sourceVarName: 'original', targetName: 'counties' })
   await app.request('/db/connect-object', { handle, name: 'counties', varName: 'counties', mode: 'connect' })
   await objects.show()
+  await objects.search('counties')
   await objects.choose('counties', 'Send to spatial editor')
   await objects.show(false)
   // The fit comes once R has told the table's extent.
