@@ -1,7 +1,7 @@
 /** Basemaps, sending to the map, and layers that come back: after a reload, from a project and after R has died. */
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import type { SpatialLayer } from '@/map/model/types'
+import type { SpatialLayer } from '../ui/layers/types'
 import { type App, launchApp } from './support/app'
 import { chooseInProjectMenu, openSettings, seedUserFile, untilProjectIdle, userFile } from './support/core'
 import {

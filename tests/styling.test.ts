@@ -1,7 +1,7 @@
 /** Styling vector layers, and the legend and north arrow over them. */
 import type { Locator } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import type { SpatialLayer } from '@/map/model/types'
+import type { SpatialLayer } from '../ui/layers/types'
 import { type App, launchApp } from './support/app'
 import { userFile } from './support/core'
 import {

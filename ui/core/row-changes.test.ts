@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { moveItem } from '@/dataviewer/grid/geometry'
-import { announceRowChange } from '@/map/model/announce-row-change'
-import { useSelectionStore } from '@/map/model/selection-store'
+import { announceRowChange } from '@/layers/announce-row-change'
+import { useSelectionStore } from '@/layers/selection-store'
 import { afterDeletion, afterMove, onRowsChanged } from './row-changes'
 
 const ROWS = [0, 1, 2, 3, 4]

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { rClient } from '@/core/r/client'
+import { vectorCellCode } from '@/core/tables/cell-code'
 import { AddColumnDialog } from './add-column/AddColumnDialog'
-import { vectorCellCode } from './code/cell-code'
 import { Grid } from './grid/Grid'
 import { HeaderCell } from './grid/HeaderCell'
 import type { ReadPage } from './grid/sheet'

@@ -3,7 +3,7 @@ import type { Feature, FeatureCollection } from 'geojson'
 import { useMemo } from 'react'
 import { useThemeStore } from '@/core/themes/store'
 import { themeOf } from '@/core/themes/themes'
-import { useSpatialStore } from '@/map/model/spatial-store'
+import { useSpatialStore } from '@/layers/spatial-store'
 import { PENDING_SOURCE, pendingLayers } from './overlay-styles'
 
 /** A dashed outline around what is staged on the map's layers but not saved yet. */

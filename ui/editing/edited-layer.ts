@@ -1,8 +1,8 @@
-import { drawnFamilies, drawnFamily } from '@/map/model/families'
-import { findMatchingLayer, layerEntry } from '@/map/model/layers'
-import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
-import { pendingGroupKey } from '@/map/model/staged-edits'
-import type { PendingEditMeta, SpatialLayer } from '@/map/model/types'
+import { drawnFamilies, drawnFamily } from '@/layers/families'
+import { findMatchingLayer, layerEntry } from '@/layers/layers'
+import { getLayer, useSpatialStore } from '@/layers/spatial-store'
+import { pendingGroupKey } from '@/layers/staged-edits'
+import type { PendingEditMeta, SpatialLayer } from '@/layers/types'
 import { draftIsEmpty } from './geometry/draft'
 import type { DatabaseRow, EditedColumn, EditSession } from './session'
 

@@ -1,5 +1,5 @@
 import type { Extent, ExtentMode } from '@/core/stores/spatial-settings'
-import type { ViewState } from '@/map/model/types'
+import type { ViewState } from '@/layers/types'
 import type { EditSession } from './session'
 
 /** A workspace on the map: its layers, its view and the row that is being edited in it, if any. */

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
-import { useSpatialStore } from '@/map/model/spatial-store'
-import { isGeometryEdit } from '@/map/model/staged-edits'
-import type { PendingEditMeta } from '@/map/model/types'
+import { useSpatialStore } from '@/layers/spatial-store'
+import { isGeometryEdit } from '@/layers/staged-edits'
+import type { PendingEditMeta } from '@/layers/types'
 import { displayName } from './session'
 
 export type PendingEditGroup = {

@@ -1,6 +1,6 @@
 import type { Feature, Geometry } from 'geojson'
-import type { LayerEntry } from '@/map/model/layers'
-import type { ColumnLibrary } from '@/map/model/types'
+import type { LayerEntry } from '@/layers/layers'
+import type { ColumnLibrary } from '@/layers/types'
 import { emptyDraft, FIRST_PATH, type GeometryDraft, type PathRef } from './geometry/draft'
 import type { DraftCursor } from './geometry/draft-edits'
 import type { Drawing } from './geometry/drawing'

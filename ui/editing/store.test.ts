@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest'
-import { useSpatialStore } from '@/map/model/spatial-store'
-import { EMPTY_FEATURE_COLLECTION } from '@/map/model/types'
+import { useSpatialStore } from '@/layers/spatial-store'
+import { EMPTY_FEATURE_COLLECTION } from '@/layers/types'
 import { emptyDraft, FIRST_PATH } from './geometry/draft'
 import { resetEditing } from './leave-guard'
 import { computeInitialViewState, computeOrphanedLayerIds } from './named-sessions'

@@ -1,7 +1,7 @@
 /** All that an exported R map carries besides its layers. It holds values as they are set; the generators convert them. */
 import type { Corner } from '@/core/controls/corner'
-import type { NorthArrowStyle } from '@/map/model/decorations'
-import type { SpatialState } from '@/map/model/spatial-store'
+import type { NorthArrowStyle } from '@/layers/decorations'
+import type { SpatialState } from '@/layers/spatial-store'
 
 export const FONT_FAMILIES = [
   { value: 'sans', label: 'Sans (default)' },

@@ -2,7 +2,7 @@
 import { clamp } from '@/core/clamp'
 import type { ExportUnit } from '@/core/export-units'
 import type { PlotFormat } from '@/core/r/protocol'
-import type { SpatialState } from '@/map/model/spatial-store'
+import type { SpatialState } from '@/layers/spatial-store'
 import { DEFAULT_MAP_ANNOTATIONS, type MapAnnotations, seededAnnotations } from './annotations'
 import { type AspectSettings, heightFor, INITIAL_ASPECT, type Sides, targetSides } from './aspect-ratio'
 import { convertUnit, toPx } from './image/size'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ExportUnit } from '@/core/export-units'
-import { useSpatialStore } from '@/map/model/spatial-store'
+import { useSpatialStore } from '@/layers/spatial-store'
 import { adjustBboxForAspectRatio, toRatioString } from './aspect-ratio'
 import {
   atOpening,

@@ -4,7 +4,7 @@ import { runCode } from '@/core/r/run'
 import { triggerDataViewerRefresh } from '@/core/refresh-registry'
 import { type Keys, maskKeys } from '@/core/secrets'
 import { openDataViewer } from '@/core/stores/editor'
-import { useSelectionStore } from '@/map/model/selection-store'
+import { useSelectionStore } from '@/layers/selection-store'
 
 /** `run` goes to R alone; `shown` is for the code pane and the console. */
 export type ImportCode = { run: string; shown: string }

@@ -6,8 +6,8 @@ import { Spinner } from '@/core/components/Spinner'
 import { rClient } from '@/core/r/client'
 import type { SpatialObjectInfo } from '@/core/r/protocol'
 import { consoleError } from '@/core/r/run'
+import { useSpatialStore } from '@/layers/spatial-store'
 import { addObjectLayers, isRasterObject } from './add-layers'
-import { useSpatialStore } from './model/spatial-store'
 
 const objectId = ({ envName, name }: SpatialObjectInfo) => `${envName}::${name}`
 

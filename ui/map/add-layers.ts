@@ -1,13 +1,13 @@
 import { errorMessage } from '@/core/r/errors'
 import type { SpatialObjectInfo } from '@/core/r/protocol'
+import { beginTrust } from '@/editing/stale-layers'
 import { useGeometryEditStore } from '@/editing/store'
+import { layerGeometryType } from '@/layers/features'
+import { fetchFeatures } from '@/layers/fetch-features'
+import { shortestBbox, unionBbox } from '@/layers/positions'
+import { useSpatialStore } from '@/layers/spatial-store'
+import type { Bbox, LayerDraft } from '@/layers/types'
 import { createRasterLayerInfo, rasterLayerDraft } from '@/styling/raster-layers'
-import { fetchFeatures } from './fetch-features'
-import { layerGeometryType } from './model/features'
-import { shortestBbox, unionBbox } from './model/positions'
-import { useSpatialStore } from './model/spatial-store'
-import type { Bbox, LayerDraft } from './model/types'
-import { beginTrust } from './stale-layers'
 
 const SF_CLASSES = ['sf', 'sfc', 'sfg']
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rClient } from '@/core/r/client'
+import { getLayer, useSpatialStore } from '@/layers/spatial-store'
 import { loadDatabaseTiles } from './db-tiles'
-import { getLayer, useSpatialStore } from './model/spatial-store'
 import { addPoints, pointFeatures } from './test-layers'
 
 const REPLY_MS = 1000

@@ -1,7 +1,7 @@
 /** Keeps every visible database layer filled with the features of the current view. */
 import { rClient } from '@/core/r/client'
-import { getLayer, useSpatialStore } from './model/spatial-store'
-import type { Bbox } from './model/types'
+import { getLayer, useSpatialStore } from '@/layers/spatial-store'
+import type { Bbox } from '@/layers/types'
 
 const DEBOUNCE_MS = 200
 export const MAX_FEATURES = 5000

@@ -1,6 +1,6 @@
 import { useGeometryEditStore } from '@/editing/store'
+import { getLayer, useSpatialStore } from '@/layers/spatial-store'
 import { unregisterRaster } from '@/styling/raster-layers'
-import { getLayer, useSpatialStore } from './model/spatial-store'
 
 /** Takes a layer without staged edits off the map. In edit mode another session may keep it. */
 export function removeFromMap(layerId: string): void {

@@ -3,9 +3,9 @@ import { rName } from '@/core/r/code'
 import { errorMessage } from '@/core/r/errors'
 import type { DatabaseProxy, EnvironmentObject } from '@/core/r/protocol'
 import { consoleError } from '@/core/r/run'
+import { useSpatialStore } from '@/layers/spatial-store'
+import { EMPTY_FEATURE_COLLECTION } from '@/layers/types'
 import { addLayerToSession, addObjectLayer, isRasterObject } from './add-layers'
-import { useSpatialStore } from './model/spatial-store'
-import { EMPTY_FEATURE_COLLECTION } from './model/types'
 
 type SentObject = Pick<EnvironmentObject, 'name' | 'class' | 'tvikProxy'>
 

@@ -1,7 +1,7 @@
 /** Small layers for tests: points on the equator, known by their longitudes. */
 import type { GeoJsonProperties, Point } from 'geojson'
-import { getLayer, useSpatialStore } from './model/spatial-store'
-import type { LayerDraft, LayerFeatures, SpatialLayer } from './model/types'
+import { getLayer, useSpatialStore } from '@/layers/spatial-store'
+import type { LayerDraft, LayerFeatures, SpatialLayer } from '@/layers/types'
 
 export const point = (x: number): Point => ({ type: 'Point', coordinates: [x, 0] })
 

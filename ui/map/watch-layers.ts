@@ -4,11 +4,11 @@ import { onRowsChanged } from '@/core/row-changes'
 import { type OpenDatabase, useDatabaseStore } from '@/core/stores/databases'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { useSessionStore } from '@/core/stores/session'
-import { useIdentifyStore } from './model/identify-store'
-import { showsObject } from './model/layers'
-import { layerKey, type Selections, useSelectionStore } from './model/selection-store'
-import { useSpatialStore } from './model/spatial-store'
-import { doubtAllLayers, refreshLayer, syncLayer } from './stale-layers'
+import { doubtAllLayers, refreshLayer, syncLayer } from '@/editing/stale-layers'
+import { useIdentifyStore } from '@/layers/identify-store'
+import { showsObject } from '@/layers/layers'
+import { layerKey, type Selections, useSelectionStore } from '@/layers/selection-store'
+import { useSpatialStore } from '@/layers/spatial-store'
 
 const spatial = () => useSpatialStore.getState()
 

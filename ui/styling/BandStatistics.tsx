@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { rClient } from '@/core/r/client'
 import type { RasterHistogram } from '@/core/r/protocol'
-import type { RasterLayerInfo } from '@/map/model/styles'
-import type { SpatialLayer } from '@/map/model/types'
+import type { RasterLayerInfo } from '@/layers/styles'
+import type { SpatialLayer } from '@/layers/types'
 import { activeBand } from './raster-symbology'
 import { shortNumber } from './short-number'
 

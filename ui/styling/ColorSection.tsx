@@ -4,7 +4,7 @@ import type { Bound } from '@/core/controls/bind'
 import { ColorField } from '@/core/controls/ColorField'
 import { Section } from '@/core/controls/Section'
 import { SwatchGrid } from '@/core/controls/SwatchGrid'
-import type { ColorBinding } from '@/map/model/styles'
+import type { ColorBinding } from '@/layers/styles'
 import { ALL_PALETTE_KEYS, ALL_SCALE_KEYS, paletteColors, scaleColors } from './colors'
 import type { LayerDataColumn } from './symbology'
 

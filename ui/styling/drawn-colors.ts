@@ -3,8 +3,8 @@
  * layer. What is drawn keeps the last complete colour meanwhile, or the default.
  */
 import { isCompleteColor } from '@/core/controls/colors'
-import type { LabelSettings, LayerSymbology } from '@/map/model/styles'
-import type { SpatialLayer } from '@/map/model/types'
+import type { LabelSettings, LayerSymbology } from '@/layers/styles'
+import type { SpatialLayer } from '@/layers/types'
 import { DEFAULT_LABEL_SETTINGS } from './labels'
 import { getEffectiveSym } from './symbology'
 

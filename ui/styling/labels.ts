@@ -1,5 +1,5 @@
 import type { ExpressionSpecification } from 'maplibre-gl'
-import type { LabelAnchor, LabelSettings } from '@/map/model/styles'
+import type { LabelAnchor, LabelSettings } from '@/layers/styles'
 import { columnValue } from './drawn-columns'
 
 /** The part of a label that is placed at its feature's point, row by row. */

@@ -1,4 +1,4 @@
-import type { PointShape } from '@/map/model/styles'
+import type { PointShape } from '@/layers/styles'
 
 export const POINT_SHAPES: readonly PointShape[] = ['circle', 'square', 'triangle', 'cross', 'diamond']
 

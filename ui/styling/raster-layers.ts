@@ -4,9 +4,9 @@ import { rClient } from '@/core/r/client'
 import { errorMessage, hasREnded, retryOnLostConnection } from '@/core/r/errors'
 import { withPowerBlock } from '@/core/r/power'
 import type { Bbox, RasterRegistration, RasterSymbology } from '@/core/r/protocol'
-import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
-import type { RasterLayerInfo, RasterMeta } from '@/map/model/styles'
-import { EMPTY_FEATURE_COLLECTION, type LayerDraft, type SpatialLayer } from '@/map/model/types'
+import { getLayer, useSpatialStore } from '@/layers/spatial-store'
+import type { RasterLayerInfo, RasterMeta } from '@/layers/styles'
+import { EMPTY_FEATURE_COLLECTION, type LayerDraft, type SpatialLayer } from '@/layers/types'
 import { defaultRasterSymbology, suitsRaster, toSymbologyPayload } from './raster-symbology'
 
 const WHOLE_MAP: Bbox = [-180, -85, 180, 85]

@@ -2,8 +2,8 @@
 import { create } from 'zustand'
 import { errorMessage } from '@/core/r/errors'
 import type { RasterSymbology } from '@/core/r/protocol'
-import { getLayer, useSpatialStore } from '@/map/model/spatial-store'
-import type { RasterLayerInfo } from '@/map/model/styles'
+import { getLayer, useSpatialStore } from '@/layers/spatial-store'
+import type { RasterLayerInfo } from '@/layers/styles'
 import { registerRaster, unregisterRaster } from './raster-layers'
 
 /** Turns a run of keystrokes or clicks into one request. */

@@ -5,7 +5,7 @@ import type {
   RasterSymbology,
   RasterSymbologyPayload,
 } from '@/core/r/protocol'
-import type { RasterLayerInfo } from '@/map/model/styles'
+import type { RasterLayerInfo } from '@/layers/styles'
 import { rampColors } from './colors'
 
 export const DEFAULT_RASTER_SYMBOLOGY: RasterSymbology = {

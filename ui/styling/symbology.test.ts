@@ -1,6 +1,6 @@
 import { Color, createExpression } from '@maplibre/maplibre-gl-style-spec'
 import { expect, test } from 'vitest'
-import type { ColumnType } from '@/map/model/styles'
+import type { ColumnType } from '@/layers/styles'
 import { pointFeatures } from '@/map/test-layers'
 import { CATEGORICAL_PALETTES, SEQUENTIAL_SCALES } from './colors'
 import { parseFieldTemplate, resolveFont } from './labels'

@@ -1,8 +1,8 @@
 import type { ExpressionSpecification } from 'maplibre-gl'
-import { drawnFamily } from '@/map/model/families'
-import { userAttributes } from '@/map/model/features'
-import type { ColorBinding, ColumnType, LayerSymbology, LineDash } from '@/map/model/styles'
-import type { LayerFeature, SpatialLayer } from '@/map/model/types'
+import { drawnFamily } from '@/layers/families'
+import { userAttributes } from '@/layers/features'
+import type { ColorBinding, ColumnType, LayerSymbology, LineDash } from '@/layers/styles'
+import type { LayerFeature, SpatialLayer } from '@/layers/types'
 import { colorAt, paletteColors, scaleColors } from './colors'
 import { columnValue } from './drawn-columns'
 

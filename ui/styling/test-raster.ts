@@ -1,5 +1,5 @@
 /** A registered raster for the unit tests. */
-import type { RasterLayerInfo } from '@/map/model/styles'
+import type { RasterLayerInfo } from '@/layers/styles'
 import { DEFAULT_RASTER_SYMBOLOGY } from './raster-symbology'
 
 export const TEST_BAND = { index: 1, name: 'b', min: 0, max: 1, mean: 0, sd: 0, q02: 0, q98: 1, categorical: false }

@@ -6,7 +6,7 @@ import { rClient } from '@/core/r/client'
 import { GLOBAL_ENV } from '@/core/r/code'
 import type { EnvironmentListing } from '@/core/r/protocol'
 import { useEnvironmentStore } from '@/core/stores/environment'
-import { type Selections, useSelectionStore } from '@/map/model/selection-store'
+import { type Selections, useSelectionStore } from '@/layers/selection-store'
 import type { DatasetFacts } from './model'
 
 export type Session = {

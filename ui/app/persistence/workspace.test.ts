@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { useEditorStore } from '@/core/stores/editor'
-import { useSpatialStore } from '@/map/model/spatial-store'
+import { useSpatialStore } from '@/layers/spatial-store'
 import { applyWorkspaceData } from './workspace'
 
 function restores(fields: object) {

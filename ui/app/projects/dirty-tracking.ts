@@ -4,7 +4,7 @@ import { onEvaluated } from '@/core/r/run'
 import { type EditorTab, isCodeTab, useEditorStore } from '@/core/stores/editor'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { useSessionStore } from '@/core/stores/session'
-import { useSpatialStore } from '@/map/model/spatial-store'
+import { useSpatialStore } from '@/layers/spatial-store'
 import { usePlottingStore } from '@/plots/store'
 import { useProjectStore } from './store'
 

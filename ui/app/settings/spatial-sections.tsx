@@ -1,7 +1,7 @@
 import { clamp } from '@/core/clamp'
 import { Checkbox, Input, Options, SegmentedControl, Select } from '@/core/components/fields'
 import { useSpatialSettingsStore } from '@/core/stores/spatial-settings'
-import { saveSpatialSettings } from '@/map/model/settings-file'
+import { saveSpatialSettings } from '@/layers/settings-file'
 import { CALC_CRS_CHOICES } from '@/toolbox/calc-crs'
 import { Hint, Setting } from './parts'
 

@@ -15,8 +15,8 @@ import {
   type NewColumn,
   newColumn,
   vectorConversion,
-} from '../code/add-column-code'
-import type { TableShape } from '../code/table-shape'
+} from '@/core/tables/add-column-code'
+import type { TableShape } from '@/core/tables/table-shape'
 import { ColumnFields } from './ColumnFields'
 
 type Closable = { onClose(): void }

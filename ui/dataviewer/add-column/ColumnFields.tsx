@@ -5,8 +5,8 @@ import { Button } from '@/core/components/Button'
 import { FormulaInput, R_FUNCTIONS } from '@/core/components/FormulaInput'
 import { Checkbox, Field, Input, Select } from '@/core/components/fields'
 import { RadioGroup } from '@/core/components/RadioGroup'
-import { AGR_CHOICES, type ColumnForm } from '../code/add-column-code'
-import { isDataTable, type TableShape } from '../code/table-shape'
+import { AGR_CHOICES, type ColumnForm } from '@/core/tables/add-column-code'
+import { isDataTable, type TableShape } from '@/core/tables/table-shape'
 import { GeometryTypeField } from '../GeometryTypeField'
 
 type FormProps = { form: ColumnForm; onChange(change: Partial<ColumnForm>): void }

@@ -1,7 +1,7 @@
 import { type MouseEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import { selKey } from '@/core/object-key'
 import { onRowsChanged } from '@/core/row-changes'
-import { useSelectionStore } from '@/map/model/selection-store'
+import { useSelectionStore } from '@/layers/selection-store'
 import type { GridHandle } from '../grid/Grid'
 import { allRows, onlyRows } from '../grid/shown-rows'
 import type { ViewedObject } from '../viewed-object'

@@ -6,7 +6,7 @@ import {
   unregisterDataViewerCellUpdate,
 } from '@/core/refresh-registry'
 import { useEnvironmentStore } from '@/core/stores/environment'
-import { useSelectionStore } from '@/map/model/selection-store'
+import { useSelectionStore } from '@/layers/selection-store'
 import { estimateColWidth } from '../grid/geometry'
 import type { Sheet, WidthRule } from '../grid/sheet'
 import { useSheet } from '../grid/use-sheet'

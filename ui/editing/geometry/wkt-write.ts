@@ -1,6 +1,6 @@
 import type { Geometry, Position } from 'geojson'
 import type { GeometryFamily } from '@/core/geometry-family'
-import { fmt } from '@/map/model/staged-edits'
+import { fmt } from '@/layers/staged-edits'
 import { closingVertex, consecutivePairs, type DraftPart, type DraftPath, type GeometryDraft, partPaths } from './draft'
 import { completeParts } from './draft-geojson'
 

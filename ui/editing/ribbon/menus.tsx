@@ -10,7 +10,7 @@ import {
   type SnapSettings,
   useSpatialSettingsStore,
 } from '@/core/stores/spatial-settings'
-import { saveSpatialSettings } from '@/map/model/settings-file'
+import { saveSpatialSettings } from '@/layers/settings-file'
 import { editStore, useGeometryEditStore } from '../store'
 import { SplitButton, UpwardMenu } from './controls'
 import { CURVE_DEFS, TOOL_DEFS, type ToolDef, toolsForGeometry, toolTitle } from './tool-defs'

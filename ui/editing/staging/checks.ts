@@ -2,9 +2,9 @@
 
 import { rClient } from '@/core/r/client'
 import type { DatasetRef, GeometryColumnInfo } from '@/core/r/protocol'
-import { refreshLayer } from '@/map/stale-layers'
 import { type EditTarget, layerOf, spatialStore, stagedEditsOf } from '../edited-layer'
 import { type EditedColumn, sameObject } from '../session'
+import { refreshLayer } from '../stale-layers'
 import { displacedRows } from './row-marks'
 
 /** R's rows are no longer the ones that were edited. */

@@ -1,9 +1,9 @@
 /** Sessions and the commit log know rows by position and layers by id, and so have to follow both. */
 import type { RowChange } from '@/core/row-changes'
-import { findMatchingLayer, type LayerEntry, showsObject } from '@/map/model/layers'
-import { useSpatialStore } from '@/map/model/spatial-store'
-import { isGeometryEdit } from '@/map/model/staged-edits'
-import type { PendingEditMeta, SpatialLayer } from '@/map/model/types'
+import { findMatchingLayer, type LayerEntry, showsObject } from '@/layers/layers'
+import { useSpatialStore } from '@/layers/spatial-store'
+import { isGeometryEdit } from '@/layers/staged-edits'
+import type { PendingEditMeta, SpatialLayer } from '@/layers/types'
 import { layerOf, spatialStore } from '../edited-layer'
 import { type EditedColumn, type EditSession, sameObject } from '../session'
 import { activeSession, type CommitLogEntry, editStore, useGeometryEditStore } from '../store'

@@ -1,8 +1,8 @@
 import { isGeosColumn } from '@/core/column-types'
 import { qualifiedPath, rStr } from '@/core/r/code'
 import type { GeometryColumnInfo, RowGeometry } from '@/core/r/protocol'
-import { appendRowCode, keepingNames } from '@/dataviewer/code/row-code'
-import { buildDeleteRowsRCode } from '@/map/model/staged-edits'
+import { appendRowCode, keepingNames } from '@/core/tables/row-code'
+import { buildDeleteRowsRCode } from '@/layers/staged-edits'
 import type { EditedColumn } from '../session'
 
 export type CodeTarget = Omit<EditedColumn, 'colLib'> & Omit<GeometryColumnInfo, 'hasZM' | 'projected'>

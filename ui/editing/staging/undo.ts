@@ -1,6 +1,6 @@
 import { inTurn } from '@/core/r/turns'
-import { getLayer } from '@/map/model/spatial-store'
-import { geometryEditsByRow } from '@/map/model/staged-edits'
+import { getLayer } from '@/layers/spatial-store'
+import { geometryEditsByRow } from '@/layers/staged-edits'
 import { spatialStore } from '../edited-layer'
 import { activeSession, type CommitLogEntry, editStore } from '../store'
 import { deleteAddedRows } from './added-rows'

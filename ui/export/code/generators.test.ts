@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { Bbox } from '@/core/r/protocol'
-import { EMPTY_FEATURE_COLLECTION } from '@/map/model/types'
+import { EMPTY_FEATURE_COLLECTION } from '@/layers/types'
 import { pointFeatures } from '@/map/test-layers'
 import { BASEMAPS_BY_ID } from '@/styling/basemaps'
 import { generateGgplotCode } from './ggplot'

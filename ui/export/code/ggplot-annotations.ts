@@ -1,7 +1,7 @@
 /** What stands around the layers of a ggplot2 map. */
 import type { Corner } from '@/core/controls/corner'
 import { rStr } from '@/core/r/code'
-import type { NorthArrowStyle } from '@/map/model/decorations'
+import type { NorthArrowStyle } from '@/layers/decorations'
 import { type Align, hasLayoutChanges, type MapAnnotations, shownText, type TextRole } from '../annotations'
 import { call, named, rNum } from './r-text'
 

@@ -3,7 +3,7 @@
  * closes the one in use and opens the next with ggnewscale.
  */
 import { rName, rStr } from '@/core/r/code'
-import type { ColorBinding } from '@/map/model/styles'
+import type { ColorBinding } from '@/layers/styles'
 import {
   fontface,
   isRaster,

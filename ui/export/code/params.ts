@@ -1,8 +1,8 @@
 import { clamp } from '@/core/clamp'
 import type { ExportUnit } from '@/core/export-units'
 import type { Bbox } from '@/core/r/protocol'
-import { homeView } from '@/map/model/positions'
-import type { SpatialLayer } from '@/map/model/types'
+import { homeView } from '@/layers/positions'
+import type { SpatialLayer } from '@/layers/types'
 import type { MapAnnotations } from '../annotations'
 
 export type Dialect = 'tmap' | 'ggplot'

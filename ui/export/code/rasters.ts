@@ -2,7 +2,7 @@
 import { rStrings, rVector } from '@/core/r/calls'
 import { rStr } from '@/core/r/code'
 import type { RasterCategory } from '@/core/r/protocol'
-import type { RasterLayerInfo } from '@/map/model/styles'
+import type { RasterLayerInfo } from '@/layers/styles'
 import { rampColors } from '@/styling/colors'
 import { activeBand, hasLevels, rasterCategories } from '@/styling/raster-symbology'
 import { call, rEnds, rNum } from './r-text'

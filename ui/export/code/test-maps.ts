@@ -1,7 +1,7 @@
 /** Layers and parameters for the tests of the generators. */
 import type { RasterSymbology } from '@/core/r/protocol'
-import type { LabelSettings, LayerSymbology, RasterLayerInfo } from '@/map/model/styles'
-import type { SpatialLayer } from '@/map/model/types'
+import type { LabelSettings, LayerSymbology, RasterLayerInfo } from '@/layers/styles'
+import type { SpatialLayer } from '@/layers/types'
 import { pointFeatures } from '@/map/test-layers'
 import { DEFAULT_LABEL_SETTINGS } from '@/styling/labels'
 import { TEST_RASTER } from '@/styling/test-raster'

@@ -3,7 +3,7 @@ import { getFontEmbedCSS, toSvg } from 'html-to-image'
 import type { MapLibreMap } from 'maplibre-gl'
 import { clamp } from '@/core/clamp'
 import type { PlotFormat } from '@/core/r/protocol'
-import { useSpatialStore } from '@/map/model/spatial-store'
+import { useSpatialStore } from '@/layers/spatial-store'
 import type { Renderer } from '../exported-map'
 
 declare module 'maplibre-gl' {

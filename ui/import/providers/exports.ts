@@ -1,7 +1,7 @@
 /** What the providers share that export a raster of an area in place of answering a query. */
 import { type Argument, rVector } from '@/core/r/calls'
 import type { Bbox } from '@/core/r/protocol'
-import { useSpatialStore } from '@/map/model/spatial-store'
+import { useSpatialStore } from '@/layers/spatial-store'
 import type { ApiProvider, DownloadOptions, ImageExportInfo, ResourceMetadata } from '../web/contract'
 import { DEFAULT_IMAGE_CHOICE, DEFAULT_MAX_TILES } from '../web/image-export'
 import { exportView } from '../web/view-box'

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { useApiKeysStore } from '@/core/stores/api-keys'
-import { useSpatialStore } from '@/map/model/spatial-store'
+import { useSpatialStore } from '@/layers/spatial-store'
 import { LoadFooter } from '../LoadFooter'
 import { CapacityDialog } from './CapacityDialog'
 import type { ApiProvider, LevelSelection } from './contract'

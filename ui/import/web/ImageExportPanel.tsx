@@ -1,7 +1,7 @@
 import { Field, Input, Select } from '@/core/components/fields'
 import { ButtonGroup } from '@/core/controls/ButtonGroup'
 import { NumberField } from '@/core/controls/NumberField'
-import { useSpatialStore } from '@/map/model/spatial-store'
+import { useSpatialStore } from '@/layers/spatial-store'
 import type { ImageExportInfo } from './contract'
 import {
   estimateImageExport,

@@ -2,9 +2,9 @@ import { Crosshair } from 'lucide-react'
 import { Button } from '@/core/components/Button'
 import { Field, Select } from '@/core/components/fields'
 import type { Bbox } from '@/core/r/protocol'
-import { homeView, layerExtentBbox } from '@/map/model/positions'
-import { useSpatialStore } from '@/map/model/spatial-store'
-import type { SpatialLayer } from '@/map/model/types'
+import { homeView, layerExtentBbox } from '@/layers/positions'
+import { useSpatialStore } from '@/layers/spatial-store'
+import type { SpatialLayer } from '@/layers/types'
 
 type Point = [lng: number, lat: number]
 

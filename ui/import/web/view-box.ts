@@ -1,7 +1,7 @@
 /** The map repeats the world sideways, so its view may lie any number of turns away from what a service knows. */
 
 import type { Bbox } from '@/core/r/protocol'
-import { homeView } from '@/map/model/positions'
+import { homeView } from '@/layers/positions'
 
 /** What to ask of a service with that extent. A grid from 0 to 360 gets the view as it is. */
 export function exportView(view: Bbox, extent?: Bbox): Bbox {

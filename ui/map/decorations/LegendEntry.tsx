@@ -1,15 +1,15 @@
 import { type CSSProperties, memo } from 'react'
 import { cn } from '@/core/components/cn'
 import { cssGradient } from '@/core/controls/colors'
+import type { LegendSettings } from '@/layers/decorations'
+import { type DrawnFamily, drawnFamily } from '@/layers/families'
+import type { ColorBinding, LayerSymbology, RasterLayerInfo } from '@/layers/styles'
+import type { SpatialLayer } from '@/layers/types'
 import { colorAt, paletteColors, RGB_STRIPES, rampColors, scaleColors } from '@/styling/colors'
 import { drawnSymbology } from '@/styling/drawn-colors'
 import { activeBand, rasterCategories } from '@/styling/raster-symbology'
 import { shortNumber } from '@/styling/short-number'
 import { type ColumnInfo, getColumnInfo } from '@/styling/symbology'
-import type { LegendSettings } from '../model/decorations'
-import { type DrawnFamily, drawnFamily } from '../model/families'
-import type { ColorBinding, LayerSymbology, RasterLayerInfo } from '../model/styles'
-import type { SpatialLayer } from '../model/types'
 
 type WithSettings = { settings: LegendSettings }
 

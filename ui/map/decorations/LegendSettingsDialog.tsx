@@ -7,8 +7,8 @@ import { Section } from '@/core/controls/Section'
 import { PercentSlider, Slider } from '@/core/controls/Slider'
 import { StyleDialog } from '@/core/controls/StyleDialog'
 import { ToggleRow } from '@/core/controls/ToggleRow'
-import { DEFAULT_LEGEND_SETTINGS, type LegendSettings } from '../model/decorations'
-import { useSpatialStore } from '../model/spatial-store'
+import { DEFAULT_LEGEND_SETTINGS, type LegendSettings } from '@/layers/decorations'
+import { useSpatialStore } from '@/layers/spatial-store'
 
 const COLUMN_COUNTS: readonly Option<LegendSettings['catColumns']>[] = [
   { value: 1, label: '1' },

@@ -1,7 +1,7 @@
 import { isCompleteColor } from '@/core/controls/colors'
+import { type LegendSettings, overlayStyle } from '@/layers/decorations'
+import { useSpatialStore } from '@/layers/spatial-store'
 import { hexChannels, hexWithOpacity } from '@/styling/colors'
-import { type LegendSettings, overlayStyle } from '../model/decorations'
-import { useSpatialStore } from '../model/spatial-store'
 import { LegendEntry } from './LegendEntry'
 
 /** The box has a ground of its own, so the theme's text colour is right only where that ground lets the map through. */

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { type NorthArrowStyle, overlayStyle } from '../model/decorations'
-import { useSpatialStore } from '../model/spatial-store'
+import { type NorthArrowStyle, overlayStyle } from '@/layers/decorations'
+import { useSpatialStore } from '@/layers/spatial-store'
 
 const DART = '12,3 19,30 12,22 5,30'
 

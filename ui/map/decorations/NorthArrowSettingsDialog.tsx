@@ -6,8 +6,8 @@ import { Section } from '@/core/controls/Section'
 import { PercentSlider, Slider } from '@/core/controls/Slider'
 import { StyleDialog } from '@/core/controls/StyleDialog'
 import { ToggleRow } from '@/core/controls/ToggleRow'
-import { DEFAULT_NORTH_ARROW_SETTINGS, type NorthArrowStyle } from '../model/decorations'
-import { useSpatialStore } from '../model/spatial-store'
+import { DEFAULT_NORTH_ARROW_SETTINGS, type NorthArrowStyle } from '@/layers/decorations'
+import { useSpatialStore } from '@/layers/spatial-store'
 import { renderArrowBody } from './NorthArrow'
 
 const STYLE_OPTIONS: readonly { value: NorthArrowStyle; title: string }[] = [

@@ -1,5 +1,5 @@
+import { useSpatialStore } from '@/layers/spatial-store'
 import { MAX_FEATURES } from '../db-tiles'
-import { useSpatialStore } from '../model/spatial-store'
 
 /** Without it, the first features of a large database layer would pass for all of them. */
 export function TruncationNote() {

@@ -1,7 +1,7 @@
 import { type ComponentProps, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { clamp } from '@/core/clamp'
 import { cn } from '@/core/components/cn'
-import type { PixelPoint } from '../model/types'
+import type { PixelPoint } from '@/layers/types'
 
 const GAP = 8
 

@@ -4,12 +4,12 @@ import { rClient } from '@/core/r/client'
 import { errorMessage } from '@/core/r/errors'
 import { onEvaluated } from '@/core/r/run'
 import { useSessionStore } from '@/core/stores/session'
-import { userAttributes } from '../model/features'
-import { type IdentifyState, type IdentifyTarget, targetKey } from '../model/identify-store'
-import { featureFor, layerAccessPath } from '../model/layers'
-import { getLayer, useSpatialStore } from '../model/spatial-store'
-import type { SpatialLayer } from '../model/types'
-import { refreshLayer, refusalText } from '../stale-layers'
+import { refreshLayer, refusalText } from '@/editing/stale-layers'
+import { userAttributes } from '@/layers/features'
+import { type IdentifyState, type IdentifyTarget, targetKey } from '@/layers/identify-store'
+import { featureFor, layerAccessPath } from '@/layers/layers'
+import { getLayer, useSpatialStore } from '@/layers/spatial-store'
+import type { SpatialLayer } from '@/layers/types'
 
 export type IdentifyField = { name: string; type: string; value: string | null }
 

@@ -1,11 +1,11 @@
 import { useId } from 'react'
+import { drawnFamily } from '@/layers/families'
+import type { LayerSymbology, LineDash, RasterLayerInfo } from '@/layers/styles'
+import type { SpatialLayer } from '@/layers/types'
 import { RGB_STRIPES, rampColors } from '@/styling/colors'
 import { drawnSymbology } from '@/styling/drawn-colors'
 import { shapePath } from '@/styling/point-shapes'
 import { rasterCategories } from '@/styling/raster-symbology'
-import { drawnFamily } from '../model/families'
-import type { LayerSymbology, LineDash, RasterLayerInfo } from '../model/styles'
-import type { SpatialLayer } from '../model/types'
 
 const DASH_PREVIEW: Partial<Record<LineDash, string>> = { dashed: '5 2.5', dotted: '1.5 2.5' }
 const SWATCH = { x: 4, y: 3, width: 24, height: 12 }

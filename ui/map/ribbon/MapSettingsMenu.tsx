@@ -3,9 +3,9 @@ import { useState } from 'react'
 import { DropdownMenu, MenuCheckItem, MenuItem } from '@/core/components/DropdownMenu'
 import { IconButton } from '@/core/components/IconButton'
 import { Tooltip } from '@/core/components/Tooltip'
+import { useSpatialStore } from '@/layers/spatial-store'
 import { LegendSettingsDialog } from '../decorations/LegendSettingsDialog'
 import { NorthArrowSettingsDialog } from '../decorations/NorthArrowSettingsDialog'
-import { useSpatialStore } from '../model/spatial-store'
 
 type SettingsToggleProps = { label: string; checked: boolean; onChange(next: boolean): void; onSettingsClick(): void }
 

@@ -1,7 +1,7 @@
 import { Check, ChevronDown, Lasso, MousePointer2 } from 'lucide-react'
 import { DropdownMenu, MenuItem } from '@/core/components/DropdownMenu'
 import { IconButton } from '@/core/components/IconButton'
-import { type SelectMode, useSelectionStore } from '../model/selection-store'
+import { type SelectMode, useSelectionStore } from '@/layers/selection-store'
 
 const MODES = {
   point: { label: 'Point Select', icon: MousePointer2 },

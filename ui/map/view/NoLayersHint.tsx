@@ -1,7 +1,7 @@
 import { Layers } from 'lucide-react'
 import { Button } from '@/core/components/Button'
 import { EmptyState } from '@/core/components/Panel'
-import { useSpatialStore } from '../model/spatial-store'
+import { useSpatialStore } from '@/layers/spatial-store'
 
 /** Over an empty map, which without a network would be nothing at all. The map stays within reach beneath it. */
 export function NoLayersHint() {

@@ -1,12 +1,12 @@
 import { LngLat, type MapLibreMap } from 'maplibre-gl'
 import { clamp } from '@/core/clamp'
 import { endAll } from '@/core/end-all'
+import { refreshLayer } from '@/editing/stale-layers'
 import { selectActiveSessionViewState, useGeometryEditStore } from '@/editing/store'
-import { fitAllBbox } from '../model/fit'
-import { useSelectionStore } from '../model/selection-store'
-import { useSpatialStore } from '../model/spatial-store'
-import type { Bbox, ViewState } from '../model/types'
-import { refreshLayer } from '../stale-layers'
+import { fitAllBbox } from '@/layers/fit'
+import { useSelectionStore } from '@/layers/selection-store'
+import { useSpatialStore } from '@/layers/spatial-store'
+import type { Bbox, ViewState } from '@/layers/types'
 
 /** Where web Mercator ends. */
 const MAX_LATITUDE = 85.051129

@@ -1,14 +1,14 @@
 /** What a click or a lasso on the map does when no drawing tool wants it. */
 import type { LngLat, MapLibreMap } from 'maplibre-gl'
 import { consoleError } from '@/core/r/run'
-import { collectVectorHits, type VectorHit } from '../model/hit-test'
-import { useIdentifyStore } from '../model/identify-store'
-import { isVisibleVector, visibleVectorEntries } from '../model/layers'
-import { buildIdentifyTargets, checkedPicks, collectLassoHits, pickCandidates } from '../model/picks'
-import { type PendingPicks, useSelectionStore } from '../model/selection-store'
-import { useSpatialStore } from '../model/spatial-store'
-import type { LngLatPair, PixelPoint, SpatialLayer } from '../model/types'
-import { refreshLayer, refusalText } from '../stale-layers'
+import { refreshLayer, refusalText } from '@/editing/stale-layers'
+import { collectVectorHits, type VectorHit } from '@/layers/hit-test'
+import { useIdentifyStore } from '@/layers/identify-store'
+import { isVisibleVector, visibleVectorEntries } from '@/layers/layers'
+import { buildIdentifyTargets, checkedPicks, collectLassoHits, pickCandidates } from '@/layers/picks'
+import { type PendingPicks, useSelectionStore } from '@/layers/selection-store'
+import { useSpatialStore } from '@/layers/spatial-store'
+import type { LngLatPair, PixelPoint, SpatialLayer } from '@/layers/types'
 
 const layersNow = () => useSpatialStore.getState().layers
 

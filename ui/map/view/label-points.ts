@@ -1,7 +1,7 @@
 /** Left to itself, the renderer labels a polygon once for each of its parts and each tile that it reaches into. */
 import type { Geometry, Position } from 'geojson'
-import { drawnShape } from '../model/features'
-import type { LayerFeature, LayerFeatures } from '../model/types'
+import { drawnShape } from '@/layers/features'
+import type { LayerFeature, LayerFeatures } from '@/layers/types'
 
 type Edge = { x1: number; y1: number; x2: number; y2: number }
 

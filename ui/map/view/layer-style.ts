@@ -4,13 +4,13 @@ import type {
   RasterLayerSpecification,
   SymbolLayerSpecification,
 } from 'maplibre-gl'
+import { type DrawnFamily, drawnFamilies, drawnFamily } from '@/layers/families'
+import type { ColorBinding, LabelSettings, LayerSymbology, LineDash } from '@/layers/styles'
+import type { LayerFeature, SpatialLayer } from '@/layers/types'
 import { drawnLabels, drawnSymbology } from '@/styling/drawn-colors'
 import { parseFieldTemplate, resolveFont } from '@/styling/labels'
 import type { MapColor } from '@/styling/symbology'
 import { buildColorExpression } from '@/styling/symbology'
-import { type DrawnFamily, drawnFamilies, drawnFamily } from '../model/families'
-import type { ColorBinding, LabelSettings, LayerSymbology, LineDash } from '../model/styles'
-import type { LayerFeature, SpatialLayer } from '../model/types'
 
 /** Dash and gap, in line widths. */
 const DASH_ARRAYS: Partial<Record<LineDash, number[]>> = { dashed: [6, 3], dotted: [1.5, 3] }

@@ -1,9 +1,9 @@
 import type { MapLibreMap } from 'maplibre-gl'
+import { useSpatialStore } from '@/layers/spatial-store'
+import type { LayerSymbology } from '@/layers/styles'
+import type { SpatialLayer } from '@/layers/types'
 import { drawnSymbology } from '@/styling/drawn-colors'
 import { shapePath } from '@/styling/point-shapes'
-import { useSpatialStore } from '../model/spatial-store'
-import type { LayerSymbology } from '../model/styles'
-import type { SpatialLayer } from '../model/types'
 import { pointIconId } from './layer-style'
 
 const SIZE = 64

@@ -1,8 +1,8 @@
 import type { Feature } from 'geojson'
 import type { GeoJSONSource, GeoJSONSourceDiff } from 'maplibre-gl'
+import { drawnShape } from '@/layers/features'
+import type { LayerFeature, LayerFeatures } from '@/layers/types'
 import { drawnAttributes } from '@/styling/drawn-columns'
-import { drawnShape } from '../model/features'
-import type { LayerFeature, LayerFeatures } from '../model/types'
 
 /** Beyond this many changed features, sending the whole collection is quicker. */
 const MAX_DIFF = 200

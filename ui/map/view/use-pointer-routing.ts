@@ -2,8 +2,8 @@ import type { MapMouseEvent } from 'maplibre-gl'
 import { useEffect, useRef, useState } from 'react'
 import { selectActiveSession, useGeometryEditStore } from '@/editing/store'
 import type { DrawInteractions } from '@/editing/use-draw-interactions'
-import { useSelectionStore } from '../model/selection-store'
-import type { LngLatPair } from '../model/types'
+import { useSelectionStore } from '@/layers/selection-store'
+import type { LngLatPair } from '@/layers/types'
 import { dismissIdentify, goOnFrom, identifyAt, pickAt, pickInLasso } from './gestures'
 
 /** Long enough for the second click of a double-click to arrive. */

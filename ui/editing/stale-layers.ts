@@ -3,16 +3,16 @@
  * object. So after code has run, a layer is compared with R before anything is done with its rows.
  */
 import { rClient } from '@/core/r/client'
-import { useGeometryEditStore } from '@/editing/store'
-import { fetchChangedFeatures, type StampedFeatures } from './fetch-features'
-import { drawnFamilies } from './model/families'
-import { inferGeometryType, sameProperties, sameShape, withDrawnShape } from './model/features'
-import { useIdentifyStore } from './model/identify-store'
-import { isMemoryLayer, layerAccessPath, showsObject } from './model/layers'
-import { useSelectionStore } from './model/selection-store'
-import { getLayer, useSpatialStore } from './model/spatial-store'
-import { geometryEditsByRow } from './model/staged-edits'
-import type { LayerFeature, SpatialLayer } from './model/types'
+import { drawnFamilies } from '@/layers/families'
+import { inferGeometryType, sameProperties, sameShape, withDrawnShape } from '@/layers/features'
+import { fetchChangedFeatures, type StampedFeatures } from '@/layers/fetch-features'
+import { useIdentifyStore } from '@/layers/identify-store'
+import { isMemoryLayer, layerAccessPath, showsObject } from '@/layers/layers'
+import { useSelectionStore } from '@/layers/selection-store'
+import { getLayer, useSpatialStore } from '@/layers/spatial-store'
+import { geometryEditsByRow } from '@/layers/staged-edits'
+import type { LayerFeature, SpatialLayer } from '@/layers/types'
+import { useGeometryEditStore } from './store'
 
 /**
  * - "same": the layer's rows are R's rows;

@@ -1,6 +1,6 @@
 import type { Geometry } from 'geojson'
 import { expect, test } from 'vitest'
-import { point, pointLayer } from '../test-layers'
+import { point, pointLayer } from '@/map/test-layers'
 import { layerGeometryType } from './features'
 import { fitAllBbox } from './fit'
 import { highlightCollection } from './highlight'

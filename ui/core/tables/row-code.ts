@@ -1,4 +1,4 @@
-import { isGeosColumn, isSfColumn } from '@/core/column-types'
+import { isGeosColumn, isSfColumn } from '../column-types'
 import { columnExpression, isDataTable, refusesRows, type TableShape } from './table-shape'
 
 // Rows are counted from 0 here and from 1 in the code.

@@ -1,8 +1,8 @@
 /** The generated code, judged by R itself: every case builds an object, runs the code and looks at the result. */
 import { fileURLToPath } from 'node:url'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { rStr } from '@/core/r/code'
 import { currentPackages, runR } from '../../../tests/support/r'
+import { rStr } from '../r/code'
 import { type ColumnForm, emptyColumnForm, matrixColumnCode, newColumn, vectorConversion } from './add-column-code'
 import { matrixCellCode, tableCellCode, vectorCellCode } from './cell-code'
 import { changeTypeCode, deleteColumnCode, renameColumnCode, reorderColumnsCode } from './column-code'

@@ -1,6 +1,6 @@
 import { rClient } from '@/core/r/client'
-import { liesOnEarth } from './model/features'
-import type { LayerFeatures } from './model/types'
+import { liesOnEarth } from './features'
+import type { LayerFeatures } from './types'
 
 const OFF_EARTH =
   'its coordinates are not longitudes and latitudes. Set its CRS first, for example with sf::st_set_crs().'

@@ -1,5 +1,5 @@
-import type { Column } from '@/core/column-types'
-import { rName, rStr } from '@/core/r/code'
+import type { Column } from '../column-types'
+import { rName, rStr } from '../r/code'
 
 /** What has to be known about a table to write R code that changes it. */
 export type TableShape = {

@@ -1,8 +1,8 @@
-import type { ColumnType } from '@/core/column-types'
-import { call } from '@/core/r/calls'
-import { rStr } from '@/core/r/code'
-import { conversion, plainConversion } from '@/core/r/conversion'
-import type { Guarded } from '@/core/r/plainest'
+import type { ColumnType } from '../column-types'
+import { call } from '../r/calls'
+import { rStr } from '../r/code'
+import { conversion, plainConversion } from '../r/conversion'
+import type { Guarded } from '../r/plainest'
 import {
   columnAt,
   columnExpression,

@@ -1,7 +1,7 @@
-import { isFactorColumn, isListColumn } from '@/core/column-types'
-import { DECIMAL } from '@/core/decimal'
-import { rStr } from '@/core/r/code'
-import { TIME_READERS } from '@/core/r/time-values'
+import { isFactorColumn, isListColumn } from '../column-types'
+import { DECIMAL } from '../decimal'
+import { rStr } from '../r/code'
+import { TIME_READERS } from '../r/time-values'
 import { columnAt, columnExpression, columnSubscript, refusesRows, type TableShape } from './table-shape'
 
 const NUMBER = `(?:${DECIMAL}|0x[\\da-f]+)`

@@ -1,7 +1,7 @@
 import type { Point } from 'geojson'
 import { beforeEach, expect, test } from 'vitest'
 import { afterDeletion, afterMove } from '@/core/row-changes'
-import { addPoints, point, pointFeatures } from '../test-layers'
+import { addPoints, point, pointFeatures } from '@/map/test-layers'
 import { featureFor, findMatchingLayer, moveLayerId } from './layers'
 import { displayedLayers, listedLayers } from './session-layers'
 import { getLayer, useSpatialStore } from './spatial-store'

@@ -1,12 +1,12 @@
 /** The line that a new column type takes, chosen and run in a session, and judged by a plain R. */
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { ColumnType } from '@/core/column-types'
-import { rClient } from '@/core/r/client'
-import { GLOBAL_ENV } from '@/core/r/code'
-import { runPlainest } from '@/core/r/plainest'
-import { useSessionStore } from '@/core/stores/session'
 import { runR } from '../../../tests/support/r'
 import { ok, r, type SessionServer, startSessionServer } from '../../../tests/support/session-server'
+import type { ColumnType } from '../column-types'
+import { rClient } from '../r/client'
+import { GLOBAL_ENV } from '../r/code'
+import { runPlainest } from '../r/plainest'
+import { useSessionStore } from '../stores/session'
 import { typeChange } from './column-code'
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })

@@ -1,5 +1,5 @@
-import { NA_TYPE, type PlainType, type SfGeomType } from '@/core/column-types'
-import { rName, rStr } from '@/core/r/code'
+import { NA_TYPE, type PlainType, type SfGeomType } from '../column-types'
+import { rName, rStr } from '../r/code'
 import { isDataTable, type TableShape } from './table-shape'
 
 export const AGR_CHOICES = ['NA', 'constant', 'aggregate', 'identity'] as const
