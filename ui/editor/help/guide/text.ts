@@ -31,8 +31,8 @@ a missing quote easy to spot.
 - Drag the **divider** between the editor and the console to give either more room.
 - Click a tab to switch to it. Each one keeps its place and its own undo history.
 - Names are suggested while you type, and **Ctrl+Space** asks for them. **Tab** or **Enter** takes the marked one.
-- **Enter** ends the line instead after an opening bracket, and after a word that already means something, unless you
-  have asked for the list or moved in it. The console does the same.`,
+- **Enter** ends the line instead after an opening bracket, a new name as in {-> result}, or a word that already means
+  something, unless you have asked for the list or moved in it. The console does the same.`,
 
   console: `
 The console, under the editor, shows what happens when code runs: the command itself, then whatever R prints.
@@ -93,8 +93,8 @@ of the panel shows or hides them.
 
 - Objects live in memory and are gone when R restarts. Save a **project** to keep them: its menu is at the right end
 of the toolbar.
-- An object that is missing was removed or renamed, was lost when R restarted, or is hidden by the eye or the search.
-Running its line in your script makes it anew.
+- Any other object that is missing was removed, renamed, or is hidden by the eye or the search. Running its line in your
+script makes it anew.
 - Large data frames open quickly: the viewer fetches only the rows you are looking at.`,
 
   packages: `
