@@ -45,9 +45,15 @@ export async function writeWhatFits(history: unknown, write: (history: unknown) 
 
 let storedPosition: unknown
 /** What was written last, or read. */
-let written = { plots: usePlottingStore.getState().plots, end: Promise.resolve() }
+let written = usePlottingStore.getState().plots
+let saving = Promise.resolve()
+let isNextPlanned = false
 
-async function store(history: PlotHistory): Promise<void> {
+async function store(): Promise<void> {
+  isNextPlanned = false
+  const history = buildPlotHistory()
+  if (history.plots === written) return
+  written = history.plots
   try {
     await writeWhatFits({ ...history, position: currentPosition() }, file.writeOrThrow)
   } catch (failure) {
@@ -55,11 +61,14 @@ async function store(history: PlotHistory): Promise<void> {
   }
 }
 
-/** Resolves when the file holds the plots. */
+/**
+ * Resolves when the file holds the plots. A long history takes many seconds, in which file dialogs wait: so all that comes
+ * meanwhile is written together.
+ */
 export function savePlots(): Promise<void> {
-  const history = buildPlotHistory()
-  if (history.plots !== written.plots) written = { plots: history.plots, end: store(history) }
-  return written.end
+  if (!isNextPlanned) saving = saving.then(store)
+  isNextPlanned = true
+  return saving
 }
 
 /** R sends a reloaded page what came after the console was stored, and the plots may have been stored later. */
@@ -69,18 +78,11 @@ export async function loadPlots(): Promise<void> {
   const stored = await file.read()
   storedPosition = stored.position
   if (elements(stored.plots).length > 0) applyPlotHistory(stored)
-  written = { ...written, plots: usePlottingStore.getState().plots }
+  written = usePlottingStore.getState().plots
 }
 
 export function setupPlotsAutosave(): () => void {
-  let isSaving = false
-  const save = debouncer(async () => {
-    // A long history takes many seconds, in which file dialogs wait: not again for each plot that comes meanwhile.
-    if (isSaving) return save.trigger()
-    isSaving = true
-    await savePlots()
-    isSaving = false
-  }, 1000)
+  const save = debouncer(savePlots, 1000)
   return endAll(
     usePlottingStore.subscribe((now, before) => now.plots !== before.plots && save.trigger()),
     save.cancel,
