@@ -20,10 +20,10 @@ async function untilRedrawn(map: MapLibreMap, layers: readonly SpatialLayer[]): 
   await new Promise(requestAnimationFrame)
 }
 
-/** What a click led to stands until the user goes on from it: R's late answer must not bring a closed popup back. */
+/** What a click led to stands until the user moves on from it: R's late answer must not bring a closed popup back. */
 const standing = { identify: new AbortController(), pick: new AbortController() }
 
-export function goOnFrom(kind: keyof typeof standing): AbortSignal {
+export function moveOnFrom(kind: keyof typeof standing): AbortSignal {
   standing[kind].abort()
   standing[kind] = new AbortController()
   return standing[kind].signal
@@ -91,7 +91,7 @@ export function identifyAt(map: MapLibreMap, place: LngLat, signal: AbortSignal)
 }
 
 export function dismissIdentify(): void {
-  goOnFrom('identify')
+  moveOnFrom('identify')
   useIdentifyStore.getState().closeIdentify()
 }
 
@@ -102,12 +102,12 @@ function select(pending: PendingPicks): void {
 
 /** From the pick list, with what is checked there. */
 export function applyPendingPicks(pending: PendingPicks): void {
-  goOnFrom('pick')
+  moveOnFrom('pick')
   select(pending)
 }
 
 export function cancelPendingPicks(): void {
-  goOnFrom('pick')
+  moveOnFrom('pick')
   useSelectionStore.getState().setPending(null)
 }
 
@@ -121,7 +121,7 @@ function offer(hits: VectorHit[], merge: boolean, anchor: PixelPoint, atOnce: nu
 }
 
 /** What is added to a selection leaves the picks before it standing. */
-const pickSignal = (merge: boolean) => (merge ? standing.pick.signal : goOnFrom('pick'))
+const pickSignal = (merge: boolean) => (merge ? standing.pick.signal : moveOnFrom('pick'))
 
 export function pickAt(map: MapLibreMap, place: LngLat, merge: boolean): Promise<void> {
   useSelectionStore.getState().setPending(null)

@@ -4,7 +4,7 @@ import { selectActiveSession, useGeometryEditStore } from '@/editing/store'
 import type { DrawInteractions } from '@/editing/use-draw-interactions'
 import { useSelectionStore } from '@/layers/selection-store'
 import type { LngLatPair } from '@/layers/types'
-import { dismissIdentify, goOnFrom, identifyAt, pickAt, pickInLasso } from './gestures'
+import { dismissIdentify, identifyAt, moveOnFrom, pickAt, pickInLasso } from './gestures'
 
 /** Long enough for the second click of a double-click to arrive. */
 const IDENTIFY_DELAY_MS = 250
@@ -52,7 +52,7 @@ export function usePointerRouting(draw: DrawInteractions) {
   const lasso = useLasso(selectMode === 'lasso')
 
   const scheduleIdentify = ({ target: map, lngLat }: MapMouseEvent) => {
-    const signal = goOnFrom('identify')
+    const signal = moveOnFrom('identify')
     setTimeout(() => signal.aborted || identifyAt(map, lngLat, signal), IDENTIFY_DELAY_MS)
   }
 
