@@ -36,14 +36,14 @@ export type DatasetMeta = DatasetFacts & {
   tvikProxy?: DatasetRef
   /** The plain name of the variable into which Run collects an object of a project database. */
   materializedAs?: string
-  rows?: number | null
+  totalRows?: number | null
 }
 
 /** By field id, for the dataset fields that aren't empty. */
 export type MetaByField = Readonly<Record<string, DatasetMeta>>
 
 /** What does for data that needs none of our guards, and the R condition that tells. */
-export type PlainCode = { expression: string; condition: string }
+type PlainCode = { expression: string; condition: string }
 
 export type ToolOperation = {
   id: string
@@ -56,12 +56,12 @@ export type ToolOperation = {
   expression(values: ToolValues, meta: MetaByField): string
   /** `whole` is `meta` as it was before rows were selected, whose copy doesn't exist yet. */
   plainly?(values: ToolValues, meta: MetaByField, whole: MetaByField): PlainCode | undefined
+  /** R code that fails where the result would be wrong in silence. It runs first, unseen. */
+  check?(values: ToolValues, meta: MetaByField): string | undefined
   /** A second statement, on the variable that holds the result. */
   amend?(output: string, values: ToolValues): string
   /** The columns that the result has, where its code alone doesn't tell. */
   columnsAfter?(columns: readonly ColumnDescriptor[], values: ToolValues): readonly ColumnDescriptor[]
-  /** R code that fails where the result would be wrong in silence. It runs first, unseen. */
-  check?(values: ToolValues, meta: MetaByField): string | undefined
 }
 
 export type ToolCategory = { id: string; label: string; tools: readonly ToolOperation[] }

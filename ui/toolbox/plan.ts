@@ -77,7 +77,7 @@ export function describe(name: string, listed: ListedObject | undefined, session
   if (!listed) return { path: name, cls: '' }
   const { class: cls, tvikProxy: proxy } = listed.object
   const path = qualifiedPath(listed.accessPath, listed.envName)
-  const meta = { path, cls, isDbTbl: cls === 'tbl_dbi', rows: listed.object.dim?.[0], ...session.factsOf(listed) }
+  const meta = { path, cls, isDbTbl: cls === 'tbl_dbi', totalRows: listed.object.dim?.[0], ...session.factsOf(listed) }
   if (!proxy || proxy.kind === 'raster') return meta
   const tvikProxy = { handle: proxy.handle, name: proxy.name }
   return { ...meta, cls: COLLECTED_CLASSES[proxy.kind] ?? 'data.frame', tvikProxy, materializedAs: `${name}_local` }

@@ -47,9 +47,9 @@ export function plainConversion(
   column: string,
   { type: from }: Pick<Column, 'type'>,
   to: Target,
-  rows: number | null | undefined,
+  totalRows: number | null | undefined,
 ): string | undefined {
   if (isGeomColumn(from) || keepsValues(from, to) || from === 'integer64') return undefined
-  if ((rows ?? 0) > MOST_ROWS_TRIED) return undefined
+  if ((totalRows ?? 0) > MOST_ROWS_TRIED) return undefined
   return `as.${to}(${isFactorColumn(from) ? `as.character(${column})` : column})`
 }

@@ -59,7 +59,7 @@ export const typeStringOps: readonly ToolOperation[] = [
     }),
     plainly(v, meta, whole) {
       const [data, col, { from, to }] = [dsRef(v, meta), colOf(v), castOf(v, meta)]
-      const plain = plainConversion(col, from, to, meta.ds?.rows)
+      const plain = plainConversion(col, from, to, meta.ds?.totalRows)
       // Of some rows alone R may read dates otherwise.
       if (!plain || meta.ds !== whole.ds) return undefined
       const isNumber = isNumberColumn(to)
