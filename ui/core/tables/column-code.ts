@@ -72,6 +72,7 @@ export function changeTypeCode(table: TableShape, index: number, type: ColumnTyp
   return isActiveGeometry(table, index) ? `${change}\n${table.path} <- as.data.frame(${table.path})` : change
 }
 
+/** `changeTypeCode`, and plain R beside it where that may give the same. */
 export function typeChange(table: TableShape, index: number, type: ColumnType): string | Guarded {
   const [column, from] = [columnExpression(table, index), columnAt(table, index)]
   const guarded = changeTypeCode(table, index, type)
