@@ -68,8 +68,8 @@ export const processingOps = yielding('raster', [
     expression: projecting('tervik_project_raster'),
     plainly: (v, meta) => ({
       expression: projecting('terra::project')(v, meta),
-      // The user may have let PROJ download datum grids. Of cells stored like this, terra makes numbers where they lack.
-      condition: `!sf::sf_proj_network() && !"INT4U" %in% terra::datatype(${rr(v, meta)})`,
+      // The user may have let PROJ download datum grids.
+      condition: `!sf::sf_proj_network() && !.tervik_raster_has_uint32(${rr(v, meta)})`,
     }),
   },
   {
