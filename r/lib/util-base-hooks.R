@@ -101,11 +101,8 @@
   }))
 }
 
-# For `when`: evaluates an argument before the hook does, whose call an error would name.
-.once_known <- function(argument) bquote({
-  .(as.name(argument))
-  TRUE
-})
+# For `when`: evaluates arguments before the hook does, whose call an error would name.
+.once_known <- function(arguments) as.call(c(as.name("{"), lapply(arguments, as.name), TRUE))
 
 # The same for the end of a call. The hook finds the call's value as `.value` in the frame, and may change it.
 .hook_behind <- function(package, name, hook, when = TRUE, result = quote(.value)) {

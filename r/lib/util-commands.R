@@ -21,7 +21,9 @@
   }))
   .hook_behind("base", name, .raise_command_interrupt, result = bquote(if (.(is_read)) .value else invisible(.value)))
   redirect <- function(frame) .redirect_command(frame, argument, eval(is_read, frame))
-  .hook_into("base", name, redirect, when = .once_known(argument))
+  # These may run commands of their own, as Sys.which() does.
+  first <- intersect(c("command", "args", "env", "input"), names(formals(name)))
+  .hook_into("base", name, redirect, when = .once_known(first))
 }
 
 .redirect_command <- function(frame, argument, is_read) {

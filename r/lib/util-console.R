@@ -291,7 +291,7 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
   command_kind <- "stdout"
 
   collect <- function() {
-    # system2() writes its `input` before the command begins.
+    # system2() may warn before the command begins.
     if (!is.null(command_file) && file.exists(command_file)) {
       outbox$add(command_kind, .bytes_as_text(readBin(command_file, "raw", file.size(command_file))))
       unlink(command_file)

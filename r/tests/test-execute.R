@@ -105,6 +105,15 @@ test_that("what a system command prints stands among the output", {
   expect_equal(text_of(result$messages, "stdout"), '[1] 1\na\nb\nc\n[1] "d"\n')
 })
 
+test_that("a command's output shows also where its arguments run others", {
+  skip_on_os("windows")
+  shown <- function(code) text_of(evaluate(code)$messages, "stdout")
+  expect_equal(shown("system2(Sys.which('echo'), 'a')"), "a\n")
+  expect_equal(shown("system2('cat', input = { system('echo a'); system('echo b', intern = TRUE) })"), "a\nb\n")
+  quoted <- shown("tryCatch(system2(Sys.which('false'), stdout = TRUE), warning = conditionMessage)")
+  expect_match(quoted, "^\\[1\\] \"running command ''[^ ]*/false' ?' had status 1")
+})
+
 test_that("a command's complaints show although R reads its output, and R's warnings quote it as given", {
   skip_on_os("windows")
   reading <- c("system('echo lost >&2; exit 3', intern = TRUE)", "system2('ls', '-z', stdout = TRUE)")
