@@ -139,7 +139,7 @@ handle_env_save <- function(body) {
   origins <- character()
   for (env_name in env_names) {
     env <- resolve_env(env_name)
-    names <- setdiff(ls(env), if (exclude_system && .is_global(env)) .intact_system_names())
+    names <- setdiff(.ls(env), if (exclude_system && .is_global(env)) .intact_system_names())
     for (name in intersect(names, names(objects))) {
       .warn_in_console("'", name, "' of ", origins[[name]], " was left out: ", env_name, " has an object of that name.")
     }

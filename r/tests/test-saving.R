@@ -136,6 +136,8 @@ test_that("the server's functions are neither saved with a project nor replaced 
   start_with("route <- 'A1'; map_type <- function() 'mine'; .hidden <- 1")
   server$post("/env/save", filePath = in_home("own.RData"), excludeSystem = TRUE)
   expect_equal(saved_names(in_home("own.RData")), c(".tervik_save_meta", "map_type", "route"))
+  server$post("/env/save", filePath = in_home("all.RData"))
+  expect_true("tervik_linearize" %in% saved_names(in_home("all.RData")))
 
   tervik_linearize <- function(x) stop("old")
   save(tervik_linearize, file = in_home("old.RData"))
