@@ -105,7 +105,7 @@ handle_execute <- function(body) {
 
 .print_value <- function(value) {
   widget <- .as_htmlwidget(value)
-  # Rscript isn't interactive, so a widget wouldn't open by itself.
+  # Its package may have a print method of its own, which asks whether R is interactive.
   if (!is.null(widget)) return(print(widget, view = TRUE))
   # `:=` returns visibly and leaves a note not to print, which data.table reads only at the real prompt.
   if (inherits(value, "data.table") && isNamespaceLoaded("data.table") && !data.table::shouldPrint(value)) return()

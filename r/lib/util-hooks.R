@@ -12,6 +12,8 @@
     shiny.launch.browser = getOption("shiny.launch.browser", TRUE)
   )
   .view_when_printed("htmlwidgets", "htmlwidget")
+  # Widgets that are made for a whole browser window.
+  .view_when_printed("htmlwidgets", "suppress_viewer")
   .view_when_printed("gt", "gt_tbl")
   # Else Python prints to the process's own output.
   Sys.setenv(RETICULATE_REMAP_OUTPUT_STREAMS = "1")

@@ -108,4 +108,5 @@ test_that("a widget that a loop or script prints is shown once, and a report bei
   expect_equal(shown("for (i in 1:3) print(p)"), 3L)
   expect_equal(shown("source('script.R'); print(p); p"), 3L)
   expect_equal(shown("writeLines(c('```{r}', 'print(p)', '```'), 'a.Rmd'); knitr::knit('a.Rmd', quiet = TRUE)"), 0L)
+  expect_equal(shown("class(p) <- append(class(p), 'suppress_viewer', 1); for (i in 1:3) print(p)"), 3L)
 })
