@@ -1,4 +1,5 @@
-# What R's own console does for a few base functions and no sink can do.
+# Some of R's functions count on its own console, its windows or a terminal, or would meet what the server has set up.
+# Here they get a hook or another body.
 
 # From this size on a text is written past the tap, see util-console.
 .LARGE_TEXT_BYTES <- 20000
@@ -101,10 +102,8 @@
   }))
 }
 
-# For `when`: evaluates arguments before the hook does, whose call an error would name.
-.once_known <- function(arguments) as.call(c(as.name("{"), lapply(arguments, as.name), TRUE))
-
-# The same for the end of a call. The hook finds the call's value as `.value` in the frame, and may change it.
+# The same for the end of a call. The hook finds the call's value as `.value` in the frame, and may change it. `result`
+# returns it, visibly or not.
 .hook_behind <- function(package, name, hook, when = TRUE, result = quote(.value)) {
   hook_name <- paste0("tervik.after.", name)
   setHook(hook_name, hook)
@@ -115,6 +114,9 @@
     .(result)
   }))
 }
+
+# For `when`: evaluates arguments before the hook does, whose call an error would name.
+.once_known <- function(arguments) as.call(c(as.name("{"), lapply(arguments, as.name), TRUE))
 
 .rewrite_function <- function(package, name, new_body) {
   original <- get(name, envir = asNamespace(package))
