@@ -47,6 +47,8 @@
   x
 }
 
+.is_packed <- function(x) !is.null(attr(x, "tervik_packed", exact = TRUE))
+
 # inherits() on an S4 object would attach the package that defines its class.
 .packed_form_of <- function(x) if (is.object(x)) intersect(class(x), names(.PACKED_FORMS))[1L] else NA
 
@@ -65,7 +67,7 @@
     elements <- unclass(x)
     changed <- FALSE
     # A packed extent or image is a plain vector too, but for its mark.
-    is_plain <- function(x) is.atomic(x) && !is.object(x) && is.null(attr(x, "tervik_packed", exact = TRUE))
+    is_plain <- function(x) is.atomic(x) && !is.object(x) && !.is_packed(x)
     for (i in which(!vapply(elements, is_plain, NA))) {
       replacement <- walk(elements[[i]])
       if (is.null(replacement)) next
@@ -114,7 +116,7 @@
 
   pack <- function(x) {
     # Loaded without its package. The next load tries again.
-    if (!is.null(attr(x, "tervik_packed", exact = TRUE))) return(x)
+    if (.is_packed(x)) return(x)
     form <- .packed_form_of(x)
     if (is.na(form)) return(if (.is_pointer(x)) give_up("it refers to something outside R's own memory"))
     tryCatch(
@@ -158,8 +160,7 @@
 # An object that can't be turned back, say for a missing package, stays packed and loses nothing.
 .unpack_all <- function(objects, packed_names) {
   walk <- .new_walk(function(x) {
-    form <- attr(x, "tervik_packed", exact = TRUE)
-    if (!is.null(form)) .PACKED_FORMS[[form]]$unpack(x)
+    if (.is_packed(x)) .PACKED_FORMS[[attr(x, "tervik_packed")]]$unpack(x)
   })
   for (name in intersect(packed_names, names(objects))) {
     tryCatch(
@@ -185,7 +186,7 @@
 # Whether `x` is what load() makes of a link to a database.
 .is_dead_link <- function(x) {
   if ("tbl_dbi" %in% class(x)) return(!DBI::dbIsValid(dbplyr::remote_con(x)))
-  !is.null(attr(x, "tervik_packed", exact = TRUE)) || ("SpatRaster" %in% class(x) && is.null(.or_else(dim(x))))
+  .is_packed(x) || ("SpatRaster" %in% class(x) && is.null(.or_else(dim(x))))
 }
 
 # load() leaves what a file of ours holds packed, the links to a database dead, and our notes among the user's objects.
