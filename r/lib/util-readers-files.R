@@ -27,13 +27,11 @@
 .reader_open_features <- function(file, drivers, ...) {
   # Without SpatiaLite, GDAL warns and gives a layer without rows.
   needs_spatialite <- FALSE
-  note <- function(w) {
-    if (!grepl("no such (function|module)", conditionMessage(w))) return()
-    needs_spatialite <<- TRUE
-    invokeRestart("muffleWarning")
-  }
+  note <- function() needs_spatialite <<- TRUE
   read <- function() sf::st_read(file, quiet = TRUE, drivers = drivers, stringsAsFactors = FALSE, ...)
-  layer <- withCallingHandlers(.reader_sealed(.reader_muffle(read(), "no simple feature geometries")), warning = note)
+  layer <- .reader_muffle(pattern = "no such (function|module)", note = note, {
+    .reader_sealed(.reader_muffle(read(), "no simple feature geometries"))
+  })
   if (!needs_spatialite) return(layer)
   .reader_stop(
     "The server's layer is computed by SpatiaLite, which could also read files of yours. ",
@@ -70,11 +68,8 @@
 # A file's first layer that holds something. The console names the others.
 .reader_open_layer <- function(file, drivers, ...) {
   has_others <- FALSE
-  first <- withCallingHandlers(.reader_open_features(file, drivers, ...), warning = function(w) {
-    if (!grepl("data source containing more than one", conditionMessage(w))) return()
-    has_others <<- TRUE
-    invokeRestart("muffleWarning")
-  })
+  note <- function() has_others <<- TRUE
+  first <- .reader_muffle(.reader_open_features(file, drivers, ...), "data source containing more than one", note)
   if (!has_others) return(first)
   layers <- .reader_list_layers(file, drivers)
   filled <- .filled_layers(layers)$name
@@ -189,8 +184,8 @@ tervik_open_raster <- function(address) {
   })
 }
 
-# Evaluates `expr`, which opens the `files` of a raster again, as carefully if they have an address as above: terra and GDAL
-# look for labels beside it, and these can name files of this machine. The user's own with such an address need no others.
+# Evaluates `expr`, which opens the `files` of a raster again. One that lies on a server is sealed as above: terra and GDAL
+# look for labels beside it, and these can name files of this machine.
 .reader_reopen <- function(expr, files) {
   is_remote <- length(files) == 1L && grepl("^/vsi(curl/.*[?]|subfile/0,)", files)
   if (is_remote) .reader_sealed(expr, files) else expr

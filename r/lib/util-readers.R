@@ -11,9 +11,12 @@
   }
 }
 
-.reader_muffle <- function(expr, pattern) {
+# `note` is called for each warning that is muffled.
+.reader_muffle <- function(expr, pattern, note = function() NULL) {
   withCallingHandlers(expr, warning = function(w) {
-    if (grepl(pattern, conditionMessage(w))) invokeRestart("muffleWarning")
+    if (!grepl(pattern, conditionMessage(w))) return()
+    note()
+    invokeRestart("muffleWarning")
   })
 }
 
