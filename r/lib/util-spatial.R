@@ -134,7 +134,8 @@
   expr
 }
 
-# Loading terra lets PROJ do so, but not GDAL. sf warns of that, and could only give it back to both: so neither may.
+# In a plain R, which lacks our hooks, loading terra lets PROJ do so, but not GDAL. sf warns of that, and could only give it
+# back to both: so neither may.
 .tervik_may_download <- function() {
   tryCatch(sf::sf_proj_network(), warning = function(w) {
     sf::sf_proj_network(FALSE)
