@@ -61,7 +61,9 @@
 # letter outside ASCII on its line; the defaults shorten long numbers.
 .function_control <- function(f) {
   every_digit <- c(.DEPARSE_DEFAULTS, "digits17")
-  read_back <- function(control) deparse(str2lang(paste(deparse(f, control = control), collapse = "\n")), control = every_digit)
+  read_back <- function(control) {
+    deparse(str2lang(paste(deparse(f, control = control), collapse = "\n")), control = every_digit)
+  }
   whole <- read_back(every_digit)
   loses_nothing <- function(control) identical(.or_else(read_back(control)), whole)
   Find(loses_nothing, c(if (!is.null(attr(f, "srcref"))) "useSource", list(.DEPARSE_DEFAULTS))) %||% every_digit
