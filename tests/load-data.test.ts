@@ -47,10 +47,10 @@ const SAMPLES = `local({
 const TRACK_POINT = '<trkpt lat="47" lon="8"><ele>410</ele><time>2026-05-01T08:00:00Z</time></trkpt>'
 
 const folder = (name: string) =>
-  `<Folder><name>${name}</name><Placemark><Point><coordinates>1,2</coordinates></Point></Placemark></Folder>`
+  `<Folder><name>${name}</name><Placemark><Point><coordinates>${name.length},2</coordinates></Point></Placemark></Folder>`
 
 const FILES = {
-  'nameless.kml': `<kml><Document>${folder('')}${folder('Huts')}</Document></kml>`,
+  'nameless.kml': `<kml><Document>${folder('Huts')}${folder('')}</Document></kml>`,
   'watch.gpx': `<gpx version="1.1" creator="Watch" xmlns="http://www.topografix.com/GPX/1/1"><trk><name>Run</name>
     <trkseg>${TRACK_POINT.repeat(2)}</trkseg><trkseg>${TRACK_POINT.repeat(3)}</trkseg></trk></gpx>`,
   '2020 trees.csv': 'species,height,zip,note\noak,20,02134,a\nelm,N/A,10001,b\n',
@@ -363,7 +363,9 @@ describe('the dialog', () => {
     await browse('nameless.kml')
     await button('Load').click()
     await dialog().getByText('This file has several layers.').waitFor()
+    await layer.selectOption({ index: 1 })
     await load()
+    expect(await app.r('cat(sf::st_coordinates(nameless)[1])')).toBe('0')
 
     await open()
     await browse('two.gpkg')

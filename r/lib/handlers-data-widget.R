@@ -62,7 +62,7 @@ map_type <- function(column) {
     sep = if (identical(body[["format"]], "tsv")) "\t" else body[["sep"]] %||% ",",
     encoding = body[["encoding"]] %||% "UTF-8",
     na_strings = as.character(unlist(body[["na_strings"]] %||% "NA")),
-    layer = if (.is_text(body[["layer"]])) body[["layer"]]
+    layer = body[["layer"]]
   )
 }
 

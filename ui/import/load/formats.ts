@@ -16,6 +16,8 @@ export type LoadOptions = {
   crsOverride: string
   /** The layer of a vector file, or the subdataset of a raster file. */
   layerName: string
+  /** From the file's own list. Then an empty name is one, too. */
+  isLayerChosen?: boolean
   /** Of a tabular file, as the server found it. It goes before the form's own settings. */
   layout?: DelimitedLayout
 }
@@ -75,8 +77,13 @@ function plain(label: string, extensions: string, fn: string): Format {
 }
 
 function spatial(label: string, extensions: string): Format {
-  const read: Reader = (path, { layerName }) =>
-    call('sf::st_read', path, optional('layer', layerName.trim()), 'quiet = TRUE')
+  const read: Reader = (path, { layerName, isLayerChosen }) =>
+    call(
+      'sf::st_read',
+      path,
+      isLayerChosen ? `layer = ${rStr(layerName)}` : optional('layer', layerName.trim()),
+      'quiet = TRUE',
+    )
   return { label, extensions, kind: 'spatial', read }
 }
 

@@ -14,7 +14,7 @@ export function previewRequest(filePath: string, format: LoadFormat, options: Lo
     sep: options.delimiter,
     encoding: options.encoding,
     na_strings: naList(options.naStrings),
-    layer: options.layerName.trim() || undefined,
+    layer: options.isLayerChosen ? options.layerName : options.layerName.trim() || undefined,
   }
 }
 

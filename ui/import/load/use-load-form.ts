@@ -13,7 +13,7 @@ import { loadColumn, previewRequest } from './preview'
 
 export const CUSTOM_DELIMITER = 'custom'
 
-export type LoadForm = Omit<LoadOptions, 'delimiter'> & {
+export type LoadForm = Omit<LoadOptions, 'delimiter' | 'isLayerChosen'> & {
   filePath: string | null
   format: LoadFormat
   varName: string
@@ -55,7 +55,8 @@ const INITIAL: LoadForm = {
 }
 
 function optionsOf(form: LoadForm): LoadOptions {
-  return { ...form, delimiter: form.delimiterPreset === CUSTOM_DELIMITER ? form.customDelimiter : form.delimiterPreset }
+  const delimiter = form.delimiterPreset === CUSTOM_DELIMITER ? form.customDelimiter : form.delimiterPreset
+  return { ...form, delimiter, isLayerChosen: form.availableLayers.length > 0 }
 }
 
 /** For another file. The name of a layer stays if it was typed. */
@@ -108,14 +109,13 @@ export function useLoadForm(initialFilePath: string | null | undefined, onClose:
   async function optionsWithLayer(filePath: string): Promise<LoadOptions | null> {
     const options = optionsOf(form)
     const choice = choices.current
-    // A KML folder may be nameless, so what was chosen is not asked for again.
-    const isChosen = form.availableLayers.length > 0 || options.layerName.trim() !== ''
-    const availableLayers = isChosen ? [] : await layersToChoose(filePath, form.format)
+    const isNamed = options.isLayerChosen || options.layerName.trim() !== ''
+    const availableLayers = isNamed ? [] : await layersToChoose(filePath, form.format)
     const [first, second] = availableLayers
     if (!first) return options
     const error = second ? 'This file has several layers. Choose one under Layer.' : null
     if (choice === choices.current) change({ availableLayers, layerName: first.name, error })
-    return second ? null : { ...options, layerName: first.name }
+    return second ? null : { ...options, layerName: first.name, isLayerChosen: true }
   }
 
   async function preview() {
