@@ -40,7 +40,8 @@
 
 # A column as plain numbers, logicals or texts.
 .tervik_geojson_column <- function(column) {
-  if (!is.null(dim(column))) column <- lapply(seq_len(nrow(column)), function(i) column[i, ])
+  # `scale` gives a matrix of one column, which holds numbers as any other does.
+  if (is.data.frame(column) || NCOL(column) != 1L) column <- lapply(seq_len(nrow(column)), function(i) column[i, ])
   if (inherits(column, "POSIXlt")) column <- as.POSIXct(column)
   if (is.list(column)) return(vapply(column, function(cell) toString(format(cell, trim = TRUE)), "", USE.NAMES = FALSE))
   if (inherits(column, c("units", "difftime", "integer64"))) return(as.numeric(column))

@@ -112,6 +112,8 @@ test_that("spatial objects are listed, and given in longitude and latitude", {
   expect_equal(layer[[1L]]$properties, list(n = 1.123456789))
   expect_equal(layer[[2L]][c("properties", "geometry")], list(properties = list(n = NULL), geometry = NULL))
   expect_equal(features("arc")[[1L]]$geometry$type, "LineString")
+  server$run("scaled <- layer; scaled$n <- scale(1:3); scaled$none <- matrix(0, 3L, 0L)")
+  expect_equal(features("scaled")[[3L]]$properties, list(n = 1, none = ""))
 
   server$run("named <- layer; names(named$geom) <- 1:3")
   expect_equal(chunk("dataframe", "named")$storages, list("double", "named"))
