@@ -209,6 +209,21 @@ const forDateTexts = ['character', 'factor'].flatMap((type): Case[] => {
   ]
 })
 
+const withMatrix = [
+  POINTS,
+  'data.frame(id = 1:3, n = 0)',
+  'data.frame(id = 1:3, n = 0, row.names = c("a", "4", "b"))',
+].map((make) => table(`{ p <- ${make}; p$z <- scale(p$id); p }`, '', 'id:integer, n:numeric, z:matrix:double'))
+const withArrays = table(
+  '{ p <- data.frame(id = 1:3); p$mean <- tapply(1:3 / 2, 1:3, mean); p$n <- table(1:3); p$z <- I(scale(1:3)); p }',
+  '',
+  'id:integer, mean:array:double, n:table:integer, z:AsIs:double',
+)
+const withTimes = table(
+  '{ p <- data.frame(id = 1:3); p$t <- strptime(2001:2003, "%Y"); p }',
+  '',
+  'id:integer, t:POSIXlt',
+)
 const noPoints = table(`${POINTS}[0, ]`, 'sf', 'id:integer, geom:sfc_GEOMETRY', { totalRows: 0 })
 const withGeos = table(`list2DF(list(id = 1:3, ${GEOS}))`, '', 'id:integer, g:geos_geometry')
 const onlyGeos = table(`list2DF(list(${GEOS}))`, '', 'g:geos_geometry')
@@ -241,6 +256,26 @@ const CASES: Case[] = [
       'inherits(x, "sf") && identical(names(dplyr::mutate(x, q = 1)), c("id", "geom", "q"))',
     ],
   ),
+  ...withMatrix.map(
+    (x): Case => [
+      `append beside a matrix: ${x.make}`,
+      x,
+      appendRowCode(x),
+      'identical(x$z, rbind(was$z[], NA)) && identical(attr(x, "row.names")[1:3], attr(was, "row.names"))',
+    ],
+  ),
+  [
+    'append beside what tapply() and table() make',
+    withArrays,
+    appendRowCode(withArrays),
+    'identical(c(x$mean), c(was$mean, NA)) && identical(dim(x$n), 4L) && identical(dim(x$z), c(4L, 1L))',
+  ],
+  [
+    'append beside a POSIXlt',
+    withTimes,
+    appendRowCode(withTimes),
+    'identical(is.na(x$t), rep(c(FALSE, TRUE), c(3, 1)))',
+  ],
   ['append to an empty layer', noPoints, appendRowCode(noPoints), 'inherits(x, "sf") && identical(rownames(x), "1")'],
   ['append beside a geos column', withGeos, appendRowCode(withGeos), 'length(x$g) == 4 && is.na(x$g[4])'],
   ['append to a lone geos column', onlyGeos, appendRowCode(onlyGeos), 'nrow(x) == 4 && is.na(x$g[4])'],

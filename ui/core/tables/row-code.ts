@@ -1,4 +1,4 @@
-import { isGeosColumn, isSfColumn } from '../column-types'
+import { isGeosColumn, isListColumn, isSfColumn } from '../column-types'
 import { columnExpression, isDataTable, refusesRows, type TableShape } from './table-shape'
 
 // Rows are counted from 0 here and from 1 in the code.
@@ -36,12 +36,31 @@ function appendToUnnamed(table: TableShape): string {
   if (refusesRows(table) || (sfColumns.length > 0 && table.totalRows === 0 && !isDataTable(table))) {
     return `${path} <- ${path}[c(seq_len(nrow(${path})), NA), , drop = FALSE]\nrownames(${path}) <- NULL`
   }
+  if (refusesGrowth(table)) {
+    return `${path} <- ${path}[c(seq_len(nrow(${path})), NA), , drop = FALSE]
+rownames(${path}) <- make.unique(replace(rownames(${path}), nrow(${path}), nrow(${path})))
+if (all(rownames(${path}) == seq_len(nrow(${path})))) rownames(${path}) <- NULL`
+  }
   // A data.table ignores an assignment past its end.
   const append = isDataTable(table) ? `${path} <- rbind(${path}, ${path}[NA_integer_])` : assignPastEnd(table)
   // These two fill a geometry column with NULL or an empty collection, which would change the column's type.
   const toRetype = isDataTable(table) || table.classes.includes('tbl_df') ? sfColumns : []
   return [append, ...toRetype.map((column) => `${column} <- ${column}[c(seq_len(nrow(${path}) - 1L), NA)]`)].join('\n')
 }
+
+/** `tapply()` makes an array and `I(scale(x))` an AsIs. */
+const MAY_REFUSE_GROWTH = ['matrix', 'array', 'table', 'AsIs', 'POSIXlt']
+
+/**
+ * Beside some columns R refuses to assign past the end, and a matrix, such as `scale()` makes, would get as many columns
+ * as its table has.
+ */
+const refusesGrowth = ({ classes, columns }: TableShape) =>
+  !classes.includes('tbl_df') &&
+  !classes.includes('data.table') &&
+  columns.some(
+    (column) => column.storage === 'nested' || (MAY_REFUSE_GROWTH.includes(column.type) && !isListColumn(column)),
+  )
 
 /** A geos column can't be assigned NA, but grows with the others. */
 function assignPastEnd(table: TableShape): string {
