@@ -31,8 +31,9 @@ async function blankFields({ accessPath, envName, row }: AttributePrompt): Promi
   const reply = await settled(
     rClient.getObjectDataFrame(accessPath.split(/[$[]/)[0] ?? accessPath, envName, accessPath, row, 1),
   )
-  const columns = reply.success ? reply.columns : []
-  return columns.filter(({ type }) => !isGeomColumn(type)).map((column) => ({ ...column, text: '' }))
+  if (!reply.success) return []
+  const fields = reply.columns.map((column, i) => ({ ...column, storage: reply.storages[i], text: '' }))
+  return fields.filter(({ type }) => !isGeomColumn(type))
 }
 
 function FieldList({

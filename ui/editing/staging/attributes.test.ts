@@ -38,3 +38,9 @@ test('fields go to their row, a new level with them', () => {
     'e1$`my data`[3L, "kind"] <- "park"',
   ])
 })
+
+test('a column of several columns is refused, for one text would fill them all', () => {
+  const field = { name: 'xy', type: 'matrix', storage: 'nested', text: '5' }
+  const table = { path: 'x', classes: ['sf'], columns: [], sfColumn: null, totalRows: 3 }
+  expect(() => attributeCode(table, 2, [field])).toThrow('xy can only be filled in from the console')
+})

@@ -1,7 +1,6 @@
-import { isFactorColumn, isNumberColumn } from '@/core/column-types'
+import { type Column, isFactorColumn, isNumberColumn } from '@/core/column-types'
 import { isDecimal } from '@/core/decimal'
 import { qualifiedPath, rStr } from '@/core/r/code'
-import type { ColumnInfo } from '@/core/r/protocol'
 import { inTurn, runOrThrow } from '@/core/r/turns'
 import { triggerDataViewerRefresh } from '@/core/refresh-registry'
 import { cellValueCode, checkForm, isWrittenThroughColumn } from '@/core/tables/cell-code'
@@ -32,16 +31,26 @@ export function rValueFor(type: string, typed: string, column: string): string {
   return holdsNumbers || TIMES.includes(type) ? cellValueCode(type, text, column) : rStr(text)
 }
 
-export type TypedAttribute = ColumnInfo & { text: string }
+export type TypedAttribute = Column & { text: string }
+
+const KNOWN_TYPES = [...OTHER_NUMBERS, ...TIMES, 'numeric', 'double', 'integer', 'logical', 'character']
+const PLAIN_TYPES: Record<string, string> = { double: 'numeric', integer: 'integer', logical: 'logical' }
+
+/** A class such as `labelled` doesn't tell what the column holds, and one text would turn all its numbers into text. */
+function valueType({ name, type, storage = '' }: Column): string {
+  if (['nested', 'complex', 'raw'].includes(storage)) throw new Error(`${name} can only be filled in from the console`)
+  return (!KNOWN_TYPES.includes(type) && PLAIN_TYPES[storage]) || type
+}
 
 /** One assignment per field. */
 export function attributeCode(table: TableShape, row: number, fields: readonly TypedAttribute[]): string {
-  const lines = fields.flatMap(({ name, type, text }) => {
+  const lines = fields.flatMap((field) => {
+    const { name, type, text } = field
     const column = `${table.path}[[${rStr(name)}]]`
     const cell = isWrittenThroughColumn(table, type)
       ? `${column}[${row + 1}L]`
       : `${table.path}[${row + 1}L, ${rStr(name)}]`
-    const value = rValueFor(type, text, column)
+    const value = rValueFor(valueType(field), text, column)
     // Without the level, R would store NA in place of the text.
     const needsLevel = isFactorColumn(type) && value !== 'NA'
     return [...(needsLevel ? [`levels(${column}) <- union(levels(${column}), ${value})`] : []), `${cell} <- ${value}`]
@@ -56,7 +65,7 @@ export function attributeCode(table: TableShape, row: number, fields: readonly T
 export async function saveAttributes(prompt: AttributePrompt, fields: readonly TypedAttribute[]): Promise<void> {
   const { accessPath, envName, row } = prompt
   const filled = fields.filter(({ text }) => text.trim() !== '')
-  for (const { name, type, text } of filled) rValueFor(type, text, name)
+  for (const field of filled) rValueFor(valueType(field), field.text, field.name)
   if (filled.length > 0) {
     await inTurn(async () => {
       const table = await checkRowsUnchanged(prompt, [row])

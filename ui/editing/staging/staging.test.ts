@@ -189,12 +189,13 @@ test.each(['identity', 'tibble::as_tibble', 'data.table::as.data.table'])(
   'typed attributes change no column of another type: %s',
   async (convert) => {
     await r(`x <- points; x$n <- 1:3; x$size <- units::set_units(1:3 / 2, "m"); x$day <- Sys.Date()
-      x$wait <- as.difftime(1:3 / 2, units = "mins"); x$kind <- factor("u"); x <- before <- sf::st_as_sf(${convert}(x))`)
+      x$wait <- as.difftime(1:3 / 2, units = "mins"); x$kind <- factor("u")
+      x$code <- haven::labelled(1:3 / 1, c(yes = 1)); x$share <- I(1:3 / 4); x <- before <- sf::st_as_sf(${convert}(x))`)
     await addPoint(1, 1)
     const { columns } = await describeColumn(grid())
-    const typed = ['d', '', '4', '2.5', '2024-02-29', '3', 'v']
+    const typed = ['d', '', '4', '2.5', '2024-02-29', '3', 'v', '2', '0.5']
     const byName = Object.fromEntries(
-      ['name', 'geometry', 'n', 'size', 'day', 'wait', 'kind'].map((n, i) => [n, typed[i]]),
+      ['name', 'geometry', 'n', 'size', 'day', 'wait', 'kind', 'code', 'share'].map((n, i) => [n, typed[i]]),
     )
     await saveAttributes(
       { ...grid(), row: 3 },
@@ -203,9 +204,9 @@ test.each(['identity', 'tibble::as_tibble', 'data.table::as.data.table'])(
     expect(takeErrors()).toEqual([])
     expect(
       await r(
-        'cat(identical(lapply(x, class), lapply(before, class)), sapply(sf::st_drop_geometry(x), function(v) format(v[4])))',
+        'cat(identical(lapply(x, class), lapply(before, class)), typeof(x$share), sapply(sf::st_drop_geometry(x), function(v) format(v[4])))',
       ),
-    ).toBe('TRUE d 4 2.5 [m] 2024-02-29 3 mins v')
+    ).toBe('TRUE double d 4 2.5 [m] 2024-02-29 3 mins v 2 0.5')
   },
 )
 
