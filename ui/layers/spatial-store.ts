@@ -1,6 +1,6 @@
 import type { Geometry } from 'geojson'
 import { create } from 'zustand'
-import type { SpatialObjectInfo } from '@/core/r/protocol'
+import type { DatasetRef, SpatialObjectInfo } from '@/core/r/protocol'
 import type { RowChange } from '@/core/row-changes'
 import {
   DEFAULT_LEGEND_SETTINGS,
@@ -120,6 +120,10 @@ const get = () => useSpatialStore.getState()
 const set = (change: Partial<SpatialData>) => useSpatialStore.setState(change)
 
 export const getLayer = (id: string | undefined) => get().layers.find((layer) => layer.id === id)
+
+/** Those that show this table of a project database. */
+export const layersOfDataset = ({ handle, name }: DatasetRef) =>
+  get().layers.filter(({ tileSource }) => tileSource?.handle === handle && tileSource.name === name)
 
 export const useLayer = (id: string | null) => useSpatialStore(({ layers }) => layers.find((layer) => layer.id === id))
 

@@ -5,7 +5,7 @@ import type { DatabaseCell, DatasetChunk, DatasetRef, ServerResponse } from '@/c
 import { consoleError } from '@/core/r/run'
 import { useSessionStore } from '@/core/stores/session'
 import { isMissingValue } from '@/core/tables/cell-code'
-import { useSpatialStore } from '@/layers/spatial-store'
+import { layersOfDataset, useSpatialStore } from '@/layers/spatial-store'
 import { CHUNK_SIZE } from '../grid/geometry'
 import type { Page, ReadPage, Sheet } from '../grid/sheet'
 import { pathOf, refuse, type ViewedObject } from '../viewed-object'
@@ -109,11 +109,8 @@ export function datasetSource(dataset: DatasetRef, sheet: Sheet): TableSource {
   }
 }
 
-function redrawLayers({ handle, name }: DatasetRef) {
-  const { layers, bumpTileCacheVersion } = useSpatialStore.getState()
-  for (const { id, tileSource } of layers) {
-    if (tileSource?.handle === handle && tileSource.name === name) bumpTileCacheVersion(id)
-  }
+function redrawLayers(dataset: DatasetRef) {
+  for (const { id } of layersOfDataset(dataset)) useSpatialStore.getState().bumpTileCacheVersion(id)
 }
 
 /** Any other lazy table is a query: its first rows can be shown, and R code written for data frames would wreck it. */

@@ -1,7 +1,10 @@
 import { createQueue } from '@/core/queue'
 import { rClient } from '@/core/r/client'
-import { rComment } from '@/core/r/code'
-import { consoleError } from '@/core/r/run'
+import { GLOBAL_ENV, rComment } from '@/core/r/code'
+import type { DatasetRef } from '@/core/r/protocol'
+import { consoleError, settled } from '@/core/r/run'
+import { useGeometryEditStore } from '@/editing/store'
+import { layersOfDataset, useSpatialStore } from '@/layers/spatial-store'
 import { runRouted } from '../routed'
 import { ensureDatabaseOpen, refreshObjects } from './actions'
 import { basenameTvik } from './files'
@@ -30,6 +33,25 @@ function saveInTurn(save: Save, name: string, mayReplace: boolean): Promise<void
   return enqueue(() => saveNow(save, name, mayReplace))
 }
 
+/**
+ * Storing an object numbers its rows anew, by which the map's unsaved edits know theirs. True when one of them would
+ * then change another shape.
+ */
+async function displacesEdits(dataset: DatasetRef, source: string): Promise<boolean> {
+  const staged = useSpatialStore.getState().pendingGeometryEdits
+  const open = useGeometryEditStore.getState().namedSessions.flatMap(({ session }) => session?.databaseRow ?? [])
+  const keys = layersOfDataset(dataset).flatMap(({ id }) => [
+    ...(staged[id] ?? []).map(({ rowId }) => rowId),
+    ...open.filter(({ layerId }) => layerId === id).map(({ key }) => key),
+  ])
+  for (const key of keys) {
+    const stored = await settled(rClient.datasetRowWkt(dataset, key))
+    const next = await settled(rClient.spatialWkt(source, GLOBAL_ENV, key - 1))
+    if (!stored.success || !next.success || stored.wkt !== next.wkt) return true
+  }
+  return false
+}
+
 async function saveNow(save: Save, name: string, mayReplace: boolean): Promise<void> {
   const opened = await ensureDatabaseOpen(save.filePath)
   if (!opened.success) return consoleError(opened.error)
@@ -45,9 +67,15 @@ async function saveNow(save: Save, name: string, mayReplace: boolean): Promise<v
     return save.onConflict({ source: save.source, objectName: name, databaseName, existingNames, saveAs })
   }
 
+  const dataset = { handle: database.handle, name }
+  if (await displacesEdits(dataset, save.source)) {
+    return consoleError(`Cannot replace '${name}': the map has unsaved edits of its rows. Save or discard them first.`)
+  }
   const line = rComment(`Save '${save.source}' to ${databaseName} as '${name}'`)
   const reply = await runRouted(line, () => rClient.dbImportObject(database.handle, save.source, name))
-  if (reply.success) await refreshObjects(database)
+  if (!reply.success) return
+  for (const { id } of layersOfDataset(dataset)) useSpatialStore.getState().bumpTileCacheVersion(id)
+  await refreshObjects(database)
 }
 
 /** Stores what the R expression `source` gives. Never fails: a failure is told in the console. */
