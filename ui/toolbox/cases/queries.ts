@@ -36,6 +36,7 @@ export const QUERY_CASES: Case[] = [
   ['sel-st-disjoint', { ds: 'nc_m', filter: 'no_county' }, '1:100'],
   ['sel-st-distance', { ds: 'road', filter: 'squares', dist: '599' }, '1'],
   ['sel-st-distance', { ds: 'road', filter: 'squares', dist: '601' }, '1:2'],
+  ['sel-st-distance', { ds: 'spots_xy', filter: 'strips', dist: '1' }, '2:3'],
   ['sel-nearest', { ds: 'spots', target: 'strips', n: '2' }, '2:3'],
   ['sel-nearest', { ds: 'named_alike', target: 'strips', n: '2' }, '1:2'],
   ['sel-filter', { ds: 'counts', conds: where('pop', '>', '100,000,000') }, /a number like/],

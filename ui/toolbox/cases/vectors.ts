@@ -48,6 +48,12 @@ export const VECTOR_CASES: Case[] = [
   ],
   ['sf-spatial-filter', { ds1: 'nc_m', ds2: 'no_county', pred: 'st_disjoint' }, 'identical(out, nc_m)'],
   ['sf-spatial-filter', { ds1: 'spots', ds2: 'strips', pred: 'st_within' }, 'near(out$n, c(2, 6))'],
+  ['sf-spatial-filter', { ds1: 'spots_xy', ds2: 'strips', pred: 'st_within' }, 'near(out$n, c(2, 6))'],
+  [
+    'sf-spatial-filter',
+    { ds1: 'grouped_nc', ds2: 'some_seats' },
+    'identical(out$NAME, nc$NAME[1:40]) && inherits(out, "grouped_df")',
+  ],
   ['sf-spatial-join', { ds1: 'spots', ds2: 'strips' }, 'identical(out$id, c(NA, 1L, 1L))'],
   ['sf-spatial-join', { ds1: 'spots', ds2: 'strips', join: 'inner' }, 'nrow(out) == 2'],
   ['sf-centroid', { ds: 'squares' }, 'near(sf::st_coordinates(out), at(c(1, 3), 2), 1e-12)'],

@@ -94,7 +94,7 @@ const predicateTool = (predicate: string, label: string, description: string): T
   description,
   fields: [SOURCE, FILTER],
   expression: (v, meta) =>
-    spatialFilterCode(dsRefL(v, meta, 'ds', 'data'), dsRefL(v, meta, 'filter', 'filter_geom'), predicate),
+    spatialFilterCode(meta.ds, dsRefL(v, meta, 'ds', 'data'), dsRefL(v, meta, 'filter', 'filter_geom'), predicate),
 })
 
 const spatialTools: readonly ToolOperation[] = [
@@ -117,6 +117,7 @@ const spatialTools: readonly ToolOperation[] = [
     fields: [SOURCE, FILTER, number('dist', 'Distance (CRS units)', '1000', 0, 1)],
     expression: (v, meta) =>
       spatialFilterCode(
+        meta.ds,
         dsRefL(v, meta, 'ds', 'data'),
         dsRefL(v, meta, 'filter', 'filter_geom'),
         'st_is_within_distance',

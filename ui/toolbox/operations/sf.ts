@@ -2,7 +2,7 @@ import { isFactorColumn, isSfColumn, SF_GEOM_TYPES } from '@/core/column-types'
 import { call, rStrings, tallCall } from '@/core/r/calls'
 import { rName, rStr } from '@/core/r/code'
 import { conversion } from '@/core/r/conversion'
-import type { MetaByField, ToolField, ToolOperation, ToolValues } from '../model'
+import type { DatasetMeta, MetaByField, ToolField, ToolOperation, ToolValues } from '../model'
 import { column, dataset, IN_PLACE, LINEARIZE_FIELD, number, output, select, text, when } from './fields'
 import { CALC_CRS_CUSTOM_FIELD, CALC_CRS_FIELD, resolveCalcCrs, withCalcCrs } from './in-calc-crs'
 import { dsRef, dsRefL, isBareNumber, maybeLinearize } from './r-text'
@@ -48,9 +48,21 @@ const measuring = (measure: 'area' | 'length') => (v: ToolValues, meta: MetaByFi
   return `dplyr::mutate(${x}, ${rName(v.colname || measure)} = as.numeric(sf::st_${measure}(${geometry})))`
 }
 
-/** sf keeps a feature that meets the predicate with any other, and nearly all are disjoint from one of several. */
-export function spatialFilterCode(features: string, others: string, predicate: string, more?: string): string {
-  if (predicate === 'st_disjoint') return `${features}[lengths(sf::st_intersects(${features}, ${others})) == 0, ]`
+/** `layer` is what is known of the features. */
+export function spatialFilterCode(
+  layer: DatasetMeta | undefined,
+  features: string,
+  others: string,
+  predicate: string,
+  more?: string,
+): string {
+  const thatMeet = (test: string, wanted: string) =>
+    `${features}[lengths(${call(`sf::${test}`, features, others, more)}) ${wanted}, ]`
+  // sf keeps a feature that meets the predicate with any other, and nearly all are disjoint from one of several.
+  if (predicate === 'st_disjoint') return thatMeet('st_intersects', '== 0')
+  // In st_filter() a column named x or y hides the layers, and each group is compared with all features.
+  const isMisread = layer?.isGrouped || layer?.columns?.some(({ name }) => name === 'x' || name === 'y')
+  if (isMisread) return thatMeet(predicate, '> 0')
   return call('sf::st_filter', features, others, `.predicate = sf::${predicate}`, more)
 }
 
@@ -153,7 +165,7 @@ export const spatialSfOps: readonly ToolOperation[] = [
       LINEARIZE_FIELD,
       output('_spatfilter', 'ds1'),
     ],
-    expression: (v, meta) => spatialFilterCode(...pair(v, meta), v.pred || 'st_intersects'),
+    expression: (v, meta) => spatialFilterCode(meta.ds1, ...pair(v, meta), v.pred || 'st_intersects'),
   },
   {
     id: 'sf-spatial-join',
