@@ -150,6 +150,24 @@ test('the preview shows the code that Run takes: plain, and guarded where the da
   await preview().toBe('people <- dplyr::mutate(people, size = as.numeric(size))')
 })
 
+test('a factor can be filled once it is text, as the refusal says', async () => {
+  await app.run('pets <- data.frame(kind = factor(c("cat", NA)))')
+  const fill = async () => {
+    await toolbox.open('Fill NA Values')
+    await toolbox.pick('Dataset', 'pets')
+    await toolbox.pick('Column', 'kind')
+    await toolbox.field('Fill Value').fill('"unknown"')
+    return toolbox.run()
+  }
+  expect(await fill()).toMatch(/first make it Character with Cast Column Type/)
+  await toolbox.choose('Cast Column Type')
+  await toolbox.pick('Dataset', 'pets')
+  await toolbox.pick('Column', 'kind')
+  await toolbox.run()
+  expect(await fill()).toBe(DONE)
+  expect(await value('pets$kind')).toBe('cat unknown')
+})
+
 test('the keyboard finds tools and entries, and only the close button closes', async () => {
   await app.r(`a_mt <- cars; ${LOAD_ELEV}; both <- c(elev, elev * 2); names(both) <- c("low", "high")`)
   await toolbox.open('Head')

@@ -8,7 +8,7 @@ import type { ToolOperation } from '../model'
 
 export type RunState = { running?: boolean; error?: string; success?: string }
 
-/** What sf leaves unsaid. */
+/** What the packages leave unsaid. */
 const REMEDIES: [refusal: RegExp, remedy: string][] = [
   [
     /st_crs\(x\) == st_crs\(y\)|different crs/i,
@@ -17,6 +17,10 @@ const REMEDIES: [refusal: RegExp, remedy: string][] = [
   [
     /Loop \d+ is not valid/,
     'In degrees sf refuses shapes that cross themselves: first run sf::sf_use_s2(FALSE) in the console, or take the data to a projected CRS with CRS Transform.',
+  ],
+  [
+    /convert from .* <character> to .* <factor/,
+    'The column is a factor, which takes no new text: first make it Character with Cast Column Type.',
   ],
 ]
 
