@@ -378,6 +378,22 @@ test('a vanished object says so, and Retry finds it again', async () => {
   await expect.poll(() => grid.headers()).toEqual(['back numeric'])
 })
 
+test("a package's own table is not changed, drawn in or lengthened, but its copy is", async () => {
+  const sites = 'sites = sf::st_sf(n = 1:2, geom = sf::st_sfc(sf::st_point(1:2), sf::st_point(3:4), crs = 4326))'
+  await app.run(`attach(list(${sites}), name = "package:places"); View(sites)`)
+  const refusals = async () => (await app.consoleEntries()).filter(({ text }) => text.includes('mine <- sites')).length
+  await grid.edit(1, 1, '60')
+  await expect.poll(refusals).toBe(1)
+  await grid.button('Add Feature').click()
+  await expect.poll(refusals).toBe(2)
+  await grid.cell(1, 2).hover()
+  await grid.button('Redraw geometry for this row').first().click()
+  await expect.poll(refusals).toBe(3)
+  await app.run('mine <- sites; View(mine)')
+  await grid.edit(1, 1, '60')
+  await inR('mine$n, sites$n').toBe('60 2 1 2')
+})
+
 test.each([
   ['nameless', '<NA>'],
   ['latin', 'H<f6>1'],

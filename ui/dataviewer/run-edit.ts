@@ -2,6 +2,7 @@
  * A grid doesn't follow the console, and its code names rows by position: once the object has been sorted or filtered,
  * the line would change another row than the one on the screen. So every edit first compares what was seen with R.
  */
+import { checkAssignable } from '@/core/r/code'
 import { errorMessage } from '@/core/r/errors'
 import { type Guarded, runPlainest } from '@/core/r/plainest'
 import { inTurn } from '@/core/r/turns'
@@ -118,6 +119,7 @@ export async function ifAsSeen(
 /** Runs the code that `build` makes and tells whether R accepted it. A refusal of `build` goes to the console. */
 export function runEdit(object: ViewedObject, sheet: Sheet, build: () => string | Guarded, premises: Premises = {}) {
   try {
+    checkAssignable(object)
     const code = build()
     return ifAsSeen(object, sheet, premises, async () => (await runPlainest(code, { namesCall: false })).success)
   } catch (refusal) {

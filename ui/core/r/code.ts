@@ -65,3 +65,11 @@ export function qualifiedPath(accessPath: string, envName: string): string {
   const environment = rEnvironment(envName)
   return environment === GLOBAL_ENV ? accessPath : `${environment}$${accessPath}`
 }
+
+/** Throws for an object of a package: R can't assign to it. */
+export function checkAssignable({ accessPath, envName }: { accessPath: string; envName: string }): void {
+  if (!envName.startsWith('package:')) return
+  throw new Error(
+    `${accessPath} belongs to a package and can't be changed. Copy it, as in mine <- ${accessPath}, and open the copy.`,
+  )
+}

@@ -1,6 +1,7 @@
 /** What is made sure of before R's data is touched. Each check throws what the user is to be told. */
 
 import { rClient } from '@/core/r/client'
+import { checkAssignable } from '@/core/r/code'
 import type { DatasetRef, GeometryColumnInfo } from '@/core/r/protocol'
 import { type EditTarget, layerOf, spatialStore, stagedEditsOf } from '../edited-layer'
 import { type EditedColumn, sameObject } from '../session'
@@ -52,6 +53,7 @@ export async function checkLayerUnchanged(target: EditTarget) {
 
 /** What has to hold before a row of an object in memory is drawn or added. */
 export async function checkEditable(target: EditedColumn) {
+  checkAssignable(target)
   checkOneColumn(target)
   const column = await describeColumn(target)
   checkTwoDimensional(target, column.hasZM)
