@@ -38,7 +38,7 @@ tervik_convert <- function(x, type, unreadable) {
     if (missing(unreadable)) {
       format <- switch(type, Date = ', format = "%d/%m/%Y"', POSIXct = ', format = "%d/%m/%Y %H:%M", tz = "UTC"')
       stop(
-        problem, " Replace it first, or use a formula like as.", type, "(", column, format,
+        problem, " Replace it first, or keep the column's type and use a formula like as.", type, "(", column, format,
         "), which blanks what it can't read.", call. = FALSE
       )
     }

@@ -19,7 +19,7 @@ test_that("what says that there is no value becomes NA, and what can't be read i
     expect_true(server$value(sprintf("all(is.na(tervik_convert(none, '%s')))", type)), info = type)
   }
   expect_true(server$value("identical(as.character(tervik_convert(none, 'factor')), none)"))
-  expect_match(server$value("c(try(tervik_convert(c('1', '1,200', 'none'), 'numeric'), silent = TRUE))"), '"1,200" is not a number')
+  expect_match(server$value("c(try(tervik_convert(c('1', '1,200', 'none'), 'numeric'), silent = TRUE))"), '"1,200" is not a number.*keep the column.s type and use a formula')
   expect_match(
     server$value("tryCatch(tervik_convert(c('2021-12-25', '25/12/2021'), 'Date', unreadable = NA), warning = conditionMessage)"),
     '^1 value became NA: "25/12/2021" is not a date'
