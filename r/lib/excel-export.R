@@ -4,11 +4,13 @@ tervik_write_xlsx <- function(data, path) {
   .check_workbook(path)
 }
 
-# writexl alone would keep only the first column of a matrix, write times in UTC and round long integers.
+# writexl alone would keep only the first column of a matrix, write times in UTC and round long integers. Excel has no
+# days before 1900: it shows "####" for them, and other programs read nothing.
 .for_excel <- function(data) {
   data <- as.data.frame(data)
   data[] <- lapply(data, function(x) {
     if (NCOL(x) > 1L) stop("A column has columns of its own, which Excel can't hold: export as CSV", call. = FALSE)
+    if (inherits(x, c("Date", "POSIXt")) && any(as.POSIXlt(x)$year < 0, na.rm = TRUE)) return(format(x))
     if (inherits(x, "POSIXt")) return(as.POSIXct(format(x, "%F %T"), "UTC", "%F %T") + as.numeric(x) %% 1)
     if (!inherits(x, "integer64")) return(x)
     if (any(abs(bit64::as.integer64(x)) >= 2^53, na.rm = TRUE)) as.character(x) else as.numeric(x)

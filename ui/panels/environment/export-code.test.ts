@@ -67,6 +67,7 @@ describe('an object of the session', () => {
       `data.frame(long = ${WHOLE}("9007199254740993"), short = ${WHOLE}(5))`,
       'long == "9007199254740993" && short == 5',
     ],
+    ['data.frame(d = as.Date(c("1850-01-02", NA, "2020-01-01")))', 'identical(d, c("1850-01-02", NA, "2020-01-01"))'],
   ])('%s keeps what Excel would change', async (value, check) => {
     expect(await exported('x', value, 'xlsx')).toEqual(['tervik_write_xlsx(x, "out")'])
     expect(await r(`with(${EXCEL}, ${check})`)).toBe('[1] TRUE')
