@@ -9,7 +9,7 @@ import { consoleError, runCode, settled } from '@/core/r/run'
 import { findTab, openDataViewer, useEditorStore } from '@/core/stores/editor'
 import { entryAddress, useEnvironmentStore } from '@/core/stores/environment'
 import { runRouted } from '../routed'
-import { buildExportCode, changesInExcel, type ExportFormat, type ExportNeeds } from './export-code'
+import { buildExportCode, changesInExcel, type ExportFormat, type ExportNeeds, holdsGeometries } from './export-code'
 import { fullPath, type PlacedObject } from './model'
 
 /** The server tells nobody of what these routes change, so the listing is asked for again. */
@@ -56,7 +56,10 @@ async function exportNeeds(placed: PlacedObject, format: ExportFormat): Promise<
     const reply = await settled(rClient.getObjectFunction(object.name, envName, accessPath))
     return reply.success ? reply : {}
   }
-  if (format !== 'xlsx') return {}
+  if (format !== 'xlsx') {
+    const reply = await settled(rClient.judge(holdsGeometries(fullPath(placed), object)))
+    return { holdsGeometries: reply.success && reply.holds }
+  }
   const reply = await settled(rClient.judge(changesInExcel(fullPath(placed), object)))
   // A table that can't be made ready is left to our function, which says why.
   return { changesInExcel: !reply.success || reply.holds }

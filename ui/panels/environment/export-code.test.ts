@@ -73,6 +73,13 @@ describe('an object of the session', () => {
     expect(await r(`with(${EXCEL}, ${check})`)).toBe('[1] TRUE')
   })
 
+  test.each<ExportFormat>(['csv', 'txt'])('a table joined with a layer is read back whole from %s', async (format) => {
+    const shape = 'LINESTRING (0 1.5, 2 3)'
+    await exported('x', `data.frame(a = "p", sf::st_as_sfc(${rStr(shape)}), b = 1L)`, format)
+    const read = format === 'csv' ? 'read.csv("out")' : 'read.delim("out")'
+    expect(await r(`identical(${read}, data.frame(a = "p", geometry = ${rStr(shape)}, b = 1L))`)).toBe('[1] TRUE')
+  })
+
   test('a function is whole although R has cut its kept text', async () => {
     await exported('f', '{ u <- "°C"; function(x) x + 12 }', 'r')
     expect(await r('source("out", new.env())$value(1)')).toBe('[1] 13')

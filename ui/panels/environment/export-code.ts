@@ -9,13 +9,18 @@ const DATA_FRAME_ARGUMENTS = ['row.names', 'check.rows', 'check.names', 'fix.emp
 
 type Exported = Pick<EnvironmentObject, 'name' | 'class' | 'tvikProxy'>
 
-/** The rows of a database, without the key that we added and with geometries as text: no format takes them raw. */
+const GEOMETRY_AS_TEXT =
+  'function(x) if (inherits(x, "sfc")) sf::st_as_text(x, digits = 15) else if (inherits(x, "geos_geometry")) geos::geos_write_wkt(x) else x'
+
+/** No format takes geometries raw. */
+const withTexts = (table: string) => `list2DF(lapply(${table}, ${GEOMETRY_AS_TEXT}))`
+
+/** The rows of a database, without the key that we added. */
 function lazyTable(path: string, kind?: string): string {
   if (kind === 'geos') return `data.frame(geometry = geos::geos_write_wkt(tvik_materialize(${path})))`
   if (!kind) return `dplyr::select(as.data.frame(tvik_collect(${path})), !dplyr::any_of("_tvik_rowid"))`
   if (kind !== 'sf') return `tvik_materialize(${path})`
-  const asText = 'function(x) if (inherits(x, "sfc")) sf::st_as_text(x, digits = 15) else x'
-  return `list2DF(lapply(tvik_materialize(${path}), ${asText}))`
+  return withTexts(`tvik_materialize(${path})`)
 }
 
 function dataExpression(path: string, { name, class: cls, tvikProxy }: Exported): string {
@@ -27,6 +32,10 @@ function dataExpression(path: string, { name, class: cls, tvikProxy }: Exported)
   return isPlain ? `data.frame(${name} = ${path})` : `setNames(data.frame(${path}), ${rStr(name)})`
 }
 
+/** True for a table, such as one joined with a layer, in which R would write geometries as bare code full of commas. */
+export const holdsGeometries = (path: string, object: Exported) =>
+  `any(vapply(${dataExpression(path, object)}, inherits, NA, c("sfc", "geos_geometry")))`
+
 /** True for a table that writexl alone would change. */
 export const changesInExcel = (path: string, object: Exported) => `!.is_plain_sheet(${dataExpression(path, object)})`
 
@@ -35,6 +44,7 @@ export type ExportNeeds = {
   /** Of a function, the options with which `deparse` loses nothing. */
   control?: readonly string[]
   changesInExcel?: boolean
+  holdsGeometries?: boolean
 }
 
 /** `data` and `file` are R code. */
@@ -58,7 +68,8 @@ export function buildExportCode(
   needs: ExportNeeds = {},
 ): { shown: string; run: string } {
   const file = rStr(filePath.replaceAll('\\', '/'))
-  const data = dataExpression(path, object)
+  const table = dataExpression(path, object)
+  const data = needs.holdsGeometries ? withTexts(table) : table
   const write = statement(format, object.name, '.data', '.part', needs)
   const check = format === 'xlsx' && !needs.changesInExcel ? '; .check_workbook(.part)' : ''
   return {
