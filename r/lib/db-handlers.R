@@ -124,7 +124,12 @@ handle_db_preview_object <- function(body) {
       "Load the layer to the environment, make the change there and save that.", call. = FALSE
     )
   }
-  tvik_collect(obj)
+  withCallingHandlers(tvik_collect(obj), .tvik_text = function(found) {
+    stop(
+      "Not saved: this query has only a text for each value of '", conditionMessage(found), "'. Keep '", .TVIK_KEY,
+      "' among its columns, or load the table to the environment and make the change there.", call. = FALSE
+    )
+  })
 }
 
 handle_db_import_object <- function(body) {

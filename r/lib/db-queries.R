@@ -41,6 +41,11 @@
   rows
 }
 
+# For whoever saves the rows: a column such as a list is no more than a text in a query that has lost the key.
+.tvik_signal_text <- function(column) {
+  signalCondition(structure(list(message = column, call = NULL), class = c(".tvik_text", "condition")))
+}
+
 # `origins` are those of the columns that come from one table. What is stored beside it is found by its key.
 .tvik_restore_columns <- function(rows, origins, shape) {
   stored <- vapply(origins, `[[`, "", "column")
@@ -49,7 +54,9 @@
   for (name in names(stored)) {
     kept <- by_row$kept[[stored[[name]]]]
     rows[[name]] <- if (is.null(kept)) {
-      .tvik_decode_column(rows[[name]], shape$columns[[stored[[name]]]])
+      described <- shape$columns[[stored[[name]]]]
+      if (!is.null(described$kept)) .tvik_signal_text(name)
+      .tvik_decode_column(rows[[name]], described)
     } else {
       .tvik_slice_column(kept, keys)
     }

@@ -194,6 +194,9 @@ test_that("a query is shown and saved with the values of its table", {
   }
   shown <- server$post("/db/preview-tbl", varName = "dplyr::filter(lazy, n == 1)")
   expect_equal(c(cells(shown, "start"), cells(shown, "id")), c("2021-07-01 00:30:00", "9007199254740993"))
+  expect_match(db$try_save("dplyr::select(lazy, n, stops)", "Straße 1")$error, "only a text for each value of 'stops'")
+  db$save("dplyr::select(lazy, '_tvik_rowid', stops)", "result")
+  expect_identical(db$load("result")$stops, server$value("trips$stops"))
   db$save("dplyr::filter(lazy, n > 1)", "Straße 1")
   expect_equal(rownames(db$load("Straße 1")), c("y", "z"))
 })
