@@ -63,6 +63,7 @@ const FILES = {
   'codes.csv': 'zip,month,sex\n10001,10,F\n02134,2,F\n,NA,\n',
   'inches.csv': 'name,size,id\nAl,5\'11",1234567890123456788\nBo,6,1\nCy,6\'2",1234567890123456789\n',
   'open.csv': 'id,size,note\n1,10,100,\n2,20,200,\n',
+  'answers.csv': '"answer"\n"yes"\n""\n"no\n\nnever"\n',
   'mixed.csv': 'name,size\n"Lee, Al",5\'11"\nBo,6\n',
   'dates.csv': 'iso,us,packed\n2020-02-01,01/02/2020,20200201\nn/a,,\n',
 }
@@ -155,6 +156,7 @@ describe('the script', () => {
       { edits: { note: { type: 'character' } } },
       'identical(x, data.frame(id = 1:2, size = c(10L, 20L), note = c("100", "200")))',
     ],
+    ['answers.csv', {}, 'identical(x, data.frame(answer = c("yes", "", "no\\n\\nnever")))'],
     ['late.xlsx', {}, 'identical(x$late[1200], 2000.5)'],
     ['late.ods', {}, 'identical(x$late[1200], 2000.5)'],
     [

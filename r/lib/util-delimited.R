@@ -37,8 +37,9 @@ tervik_read_csv <- function(source, sep = ",") {
   read(connection)
 }
 
-# What read.csv() needs to have besides `options`, those of a preview: `quote`, `header`, `skip`, `col.names` and
-# `colClasses`, each only where it differs. Lines that are not the `whole` file may end within a quotation.
+# What read.csv() needs to have besides `options`, those of a preview: `quote`, `header`, `skip`, `blank.lines.skip`,
+# `col.names` and `colClasses`, each only where it differs. Lines that are not the `whole` file may end within a
+# quotation.
 .delimited_arguments <- function(lines, options, whole = TRUE) {
   # Emptied, the skipped lines still count.
   lines[seq_len(min(options$skip, length(lines)))] <- ""
@@ -58,6 +59,11 @@ tervik_read_csv <- function(source, sep = ",") {
   if (.has_stray_quotes(table, whole)) {
     arguments$quote <- ""
     table <- .delimited_table(lines, first, options, "")
+  }
+  # R would take an empty cell that is alone in its row for no row at all.
+  is_row <- seq_along(lines) > options$skip & !table$continues
+  if ("\"\"" %in% lines && max(table$width, na.rm = TRUE) == 1L && all(nzchar(lines[is_row]))) {
+    arguments$blank.lines.skip <- FALSE
   }
   arguments <- c(arguments, .column_arguments(table))
   arguments$colClasses <- c(arguments$colClasses, .long_columns(table, arguments$col.names))

@@ -159,6 +159,7 @@ export type DelimitedLayout = {
   quote?: string
   header?: boolean
   skip?: number
+  blank_lines_skip?: boolean
   col_names?: string[]
   col_classes?: Record<string, string>
   /** The columns with numbers like 1.234,5. */

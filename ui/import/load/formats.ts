@@ -53,6 +53,7 @@ function delimited(fn: string, { hasSep = true } = {}): Reader {
       // `encoding` only marks the text; `fileEncoding` converts it.
       !isWindows && `${encoding === 'UTF-8' ? 'encoding' : 'fileEncoding'} = ${rStr(encoding)}`,
       `na.strings = ${rStrings(naList(naStrings))}`,
+      layout.blank_lines_skip !== undefined && `blank.lines.skip = ${rBool(layout.blank_lines_skip)}`,
       layout.col_names && `col.names = ${rStrings(layout.col_names)}`,
       classes.length > 0 && `colClasses = ${rVector(classes.map(([name, type]) => `${rStr(name)} = ${rStr(type)}`))}`,
       'stringsAsFactors = FALSE',
