@@ -29,10 +29,11 @@
 .MESSAGE_BURST <- 300
 .MESSAGES_PER_SECOND <- 25
 
-# A browser closes a WebSocket at the first byte that isn't UTF-8; such bytes are shown as "<ff>".
+# A browser closes a WebSocket at the first byte that isn't UTF-8; such bytes are shown as "<ff>". R refuses to join
+# text that is marked as bytes with any other.
 .valid_utf8 <- function(x) {
   x <- enc2utf8(x)
-  broken <- !validUTF8(x)
+  broken <- !validUTF8(x) | Encoding(x) == "bytes"
   if (any(broken)) x[broken] <- iconv(x[broken], "UTF-8", "UTF-8", sub = "byte")
   x
 }
@@ -107,9 +108,12 @@
 # Messages are numbered because a reply can overtake them: it names the last one (see `route`), and
 # the window waits for that.
 .broadcast_json <- function(object) {
-  .tervik_env$message_seq <- .tervik_env$message_seq + 1L
-  frame <- sprintf('%s,"seq":%d}', substr(object, 1L, nchar(object) - 1L), .tervik_env$message_seq)
-  .tervik_env$backlog$add(.tervik_env$message_seq, frame)
+  # Making the object may fail, and a number that no message has would break the backlog.
+  members <- substr(object, 1L, nchar(object) - 1L)
+  seq <- .tervik_env$message_seq + 1L
+  frame <- sprintf('%s,"seq":%d}', members, seq)
+  .tervik_env$backlog$add(seq, frame)
+  .tervik_env$message_seq <- seq
   for (client in .tervik_env$ws_clients) tryCatch(client$send(frame), error = function(e) NULL)
   invisible()
 }

@@ -142,6 +142,14 @@ test_that("messages are numbered and a reply names the last one it caused", {
   expect_null(attr(server$execute("numbered <- 1"), "headers")[["x-last-message"]])
 })
 
+test_that("a text that R marks as bytes is listed, and the window goes on hearing of everything", {
+  code <- "raw_text <- 'fa\\u00e7ile'; Encoding(raw_text) <- 'bytes'; raw_table <- data.frame(raw_text)"
+  env <- of_type(evaluate(code)$messages, "env")
+  expect_match(toString(field(env[[1L]]$data$objects, "preview")), "façile|fa\\\\xc3")
+  socket$send(sprintf("stored %d", env[[1L]]$seq))
+  expect_equal(text_of(evaluate("print(1); rm(raw_text, raw_table)")$messages, "stdout"), "[1] 1\n")
+})
+
 test_that("a flood of output arrives whole, in order and in few messages", {
   floods <- c(
     "for (i in 1:5000) cat(i, '\\n', sep = '')",
