@@ -18,7 +18,10 @@
   seq_along(values) %in% rep(seq_along(values), lengths(own))[unlist(own) %in% classes]
 }
 
-.are_plain_lists <- function(values) vapply(values, is.list, NA) & !.have_class(values, c("data.frame", "sf", "sfc"))
+# What dump.frames() leaves isn't one: to read a frame of an interrupted call would run that call again.
+.are_plain_lists <- function(values) {
+  vapply(values, is.list, NA) & !.have_class(values, c("data.frame", "sf", "sfc", "dump.frames"))
+}
 
 # For each value, whether it is or holds a long text vector or list. Goes a level at a time.
 .hold_long_vectors <- function(values, depth = 0L) {

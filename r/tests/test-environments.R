@@ -205,3 +205,9 @@ test_that("the reset removes everything of the user's, also under a system name"
   expect_equal(server$value("setdiff(ls(all.names = TRUE), .tervik_env$system_names)"), character())
   expect_true(server$value("is.function(route) && exists('.Random.seed')"))
 })
+
+test_that("frames that an error left for debugging are listed without running their code again", {
+  server$run("runs <- 0; f <- function(x) x; work <- function() { runs <<- runs + 1; stop('e') }")
+  server$execute("withCallingHandlers(f(work()), error = function(e) dump.frames())")
+  expect_equal(server$run("runs; class(last.dump)"), "[1] 1\n[1] \"dump.frames\"\n")
+})
