@@ -34,6 +34,8 @@ handle_condition <- function(body) {
 
 # An interrupt ends the user's code, never the clearing up behind it.
 handle_execute <- function(body) {
+  # Code that waits for events itself, as a Shiny app does, lets this request in and then goes on.
+  if (.console()$is_capturing()) on.exit(.console()$capture())
   suspendInterrupts({
     failure <- .failure_of(.evaluate(.required(body, "code")))
     output <- .console()$release()

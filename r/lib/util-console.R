@@ -354,6 +354,7 @@ broadcast_console <- function(text, type = "stdout", continues_line = FALSE) {
 
   list(
     capture = capture,
+    is_capturing = function() is_capturing,
     step_aside = step_aside,
 
     # What sink.number() would say without our sinks.

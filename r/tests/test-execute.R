@@ -177,6 +177,17 @@ test_that("output arrives while the code runs, and an interrupt ends the code on
   expect_equal(server$run("1 + 1"), "[1] 2\n")
 })
 
+test_that("code that waits for events, as a Shiny app does, shows its output also after other code has run", {
+  socket$drain()
+  waiting <- "{ cat('one\\n'); while (!exists('go_on')) later::run_now(0.1); cat('two\\n') }"
+  request <- server$post_later("/r/execute", code = waiting)
+  expect_equal(socket$receive()$text, "one\n")
+  server$run("go_on <- TRUE")
+  expect_true(request()$success)
+  expect_equal(text_of(socket$drain(), "stdout"), "two\n")
+  server$run("rm(go_on)")
+})
+
 test_that("an interrupt in the middle of a flood leaves the console whole", {
   for (code in rep(c("repeat print(1)", "repeat cat(1, '\\n', file = stderr())"), 3L)) {
     socket$drain()
