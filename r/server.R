@@ -86,10 +86,11 @@ local(envir = new.env(parent = baseenv()), {
   # Visible from .GlobalEnv, but not in it: save.image() would write the token into the user's file.
   assign(".tervik_env", state, envir = as.environment("Autoloads"))
 
-  source_modules(file.path(script_folder(), "lib"), list(globalenv(), private))
+  folder <- script_folder()
+  source_modules(file.path(folder, "lib"), list(globalenv(), private))
   private$.install_hooks()
   # Where R was started, unless the user's profile has chosen a folder.
-  start_folders <- normalizePath(c(script_folder(), Sys.getenv("PWD")), "/", mustWork = FALSE)
+  start_folders <- normalizePath(c(folder, Sys.getenv("PWD")), "/", mustWork = FALSE)
   if (normalizePath(".", "/") %in% start_folders) try(setwd("~"), silent = TRUE)
 
   port <- listen(list(call = private$route, onWSOpen = private$ws_handler))

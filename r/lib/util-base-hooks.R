@@ -36,6 +36,11 @@
   # R crashes in its search for the calls to leave out of a profile, which profvis() asks for.
   .hook_into("utils", "Rprof", function(frame) frame$filter.callframes <- FALSE)
 
+  # Old scripts go to the folder of the file that Rscript runs, and would read and write in ours.
+  .hook_behind("base", "commandArgs", function(frame) {
+    frame$.value <- grep("^--file=", frame$.value, value = TRUE, invert = TRUE)
+  })
+
   .replace_frozen_windows()
 
   if (.Platform$OS.type != "unix") return(invisible())

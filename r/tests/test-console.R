@@ -81,6 +81,12 @@ test_that("pieces of a line show while code runs, and go on where the last one e
   expect_equal(server$run("x <- capture.output(for (i in 1:3) cat('.')); cat('a'); cat('b\\n'); x"), "ab\n[1] \"...\"\n")
 })
 
+test_that("a script that looks for its own folder isn't led to the server's", {
+  server$run("script <- sub('^--file=', '', grep('^--file=', commandArgs(), value = TRUE))")
+  server$run("if (length(script) > 0) setwd(dirname(script))")
+  expect_equal(server$run("getwd() == path.expand('~')"), "[1] TRUE\n")
+})
+
 test_that("a profile that leaves callers out doesn't end R", {
   server$run("for (i in 1:3) { Rprof('x.out', 0.001, filter.callframes = TRUE); for (j in 1:100) rnorm(1e4); Rprof(NULL) }")
   expect_match(server$run("rownames(summaryRprof('x.out')$by.total)"), "rnorm")
