@@ -38,6 +38,8 @@ handle_execute <- function(body) {
   if (.console()$is_capturing()) on.exit(.console()$capture())
   suspendInterrupts({
     failure <- .failure_of(.evaluate(.required(body, "code")))
+    # A limit that the code has left in force would end whatever runs when it is up.
+    setTimeLimit(transient = TRUE)
     output <- .console()$release()
     .rebind_missing_system_names()
     .failure_of(.send_changed_plots())
@@ -96,6 +98,8 @@ handle_execute <- function(body) {
       if (any(c("dev.off", "graphics.off") %in% all.names(expressions[i]))) .send_changed_plots()
       .console()$capture()
       .tervik_env$warnings <- NULL
+      # As R's prompt does: a limit counts anew for each expression, and a transient one ends with its own.
+      do.call(setTimeLimit, c(list(transient = TRUE), .tervik_env$time_limit))
       result <- withVisible(eval(expressions[[i]], globalenv()))
       .set_locked(".Last.value", result$value, baseenv())
       if (result$visible) .print_value(result$value)
@@ -210,8 +214,8 @@ handle_plot_preview <- function(body) {
   give_up <- function(condition) if (seconds_left() <= 0) stop("This takes too long to draw", call. = FALSE)
   give_up()
   # Left in force, even a transient limit would end the user's next evaluation.
-  on.exit(setTimeLimit())
-  setTimeLimit(elapsed = max(seconds_left(), 0.001))
+  on.exit(setTimeLimit(transient = TRUE))
+  setTimeLimit(elapsed = max(seconds_left(), 0.001), transient = TRUE)
   withCallingHandlers(expr, error = give_up, warning = give_up)
 }
 

@@ -41,6 +41,11 @@
     frame$.value <- grep("^--file=", frame$.value, value = TRUE, invert = TRUE)
   })
 
+  # Only R's own prompt can set a lasting limit anew.
+  .hook_behind("base", "setTimeLimit", result = quote(invisible(.value)), function(frame) {
+    if (!isTRUE(frame$transient)) .tervik_env$time_limit <- list(cpu = frame$cpu, elapsed = frame$elapsed)
+  })
+
   .replace_frozen_windows()
 
   if (.Platform$OS.type != "unix") return(invisible())

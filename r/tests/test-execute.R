@@ -188,6 +188,13 @@ test_that("code that waits for events, as a Shiny app does, shows its output als
   server$run("rm(go_on)")
 })
 
+test_that("a time limit holds for each expression anew, and a transient one only for its own", {
+  expect_equal(server$run("setTimeLimit(elapsed = 0.5, transient = TRUE); Sys.sleep(0.8); 1"), "[1] 1\n")
+  expect_equal(server$run("setTimeLimit(elapsed = 2); Sys.sleep(1.2); Sys.sleep(1.2); 1"), "[1] 1\n")
+  expect_match(server$execute("repeat NULL")$error, "time limit")
+  expect_equal(server$run("{ setTimeLimit(); Sys.sleep(2.5) }; 1"), "[1] 1\n")
+})
+
 test_that("an interrupt in the middle of a flood leaves the console whole", {
   for (code in rep(c("repeat print(1)", "repeat cat(1, '\\n', file = stderr())"), 3L)) {
     socket$drain()
