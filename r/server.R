@@ -83,6 +83,8 @@ local(envir = new.env(parent = baseenv()), {
   # Roomy, because every base function that the server calls is looked for here first.
   private <- new.env(parent = baseenv(), size = 4096L)
   private$.tervik_env <- state
+  # R calls it where a function such as length() first meets a new S4 method. Not found, the method is ignored for good.
+  private$getGeneric <- methods::getGeneric
   # Visible from .GlobalEnv, but not in it: save.image() would write the token into the user's file.
   assign(".tervik_env", state, envir = as.environment("Autoloads"))
 

@@ -211,3 +211,9 @@ test_that("frames that an error left for debugging are listed without running th
   server$execute("withCallingHandlers(f(work()), error = function(e) dump.frames())")
   expect_equal(server$run("runs; class(last.dump)"), "[1] 1\n[1] \"dump.frames\"\n")
 })
+
+test_that("listing an object leaves the user's S4 methods for R's own functions in force", {
+  server$run("setClass('Trip', contains = 'numeric'); trip <- new('Trip', 1:3 + 0)")
+  server$run("setMethod('length', 'Trip', function(x) 42L); setMethod('dim', 'Trip', function(x) 6:7)")
+  expect_equal(server$run("length(trip); dim(trip)"), "[1] 42\n[1] 6 7\n")
+})
