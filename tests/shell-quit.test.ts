@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { PER_RUN_FILES } from '../shell/application'
 import { App, launchApp } from './support/app'
+import { userFile } from './support/core'
+import { editorText, newScript } from './support/editor'
 import { scratchFolder, writeFiles } from './support/scratch'
 import { ShellProcess } from './support/shell-process'
 import { serve } from './support/web-server'
@@ -66,6 +68,16 @@ test.each([
   await app.page.getByText('busy', { exact: true }).waitFor()
   end()
   await expectNothingLeft()
+})
+
+test('what was just typed outlives SIGTERM, as at a logout', async () => {
+  await newScript(app)
+  await expect.poll(() => userFile(app, 'session.json')?.tabs).toHaveLength(2)
+  await app.page.keyboard.insertText('# last words')
+  process.kill(app.shell.pid, 'SIGTERM')
+  await app.shell.exited()
+  await app.relaunch()
+  await expect.poll(() => editorText(app)).toBe('# last words')
 })
 
 test("R starts in the folder that the user's profile chooses, and doesn't outlive a killed shell", async () => {

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { findBrowser } from '../../../scripts/browser.mjs'
 import { userDataFolder } from '../../../scripts/user-data.mjs'
 import { Chooser } from '../chooser/chooser'
@@ -21,6 +22,8 @@ import type { Channels } from './page-load'
 import { START_PATH, serveBuiltPages } from './static-server'
 import { ChromiumWindow } from './window'
 import type { PageSettings } from './wire'
+
+const FAREWELL_TIMEOUT_MS = 1000
 
 export type Installation = { appId: string; builtFolder: string; resourcesFolder: string }
 
@@ -153,6 +156,9 @@ class ChromiumPlatform extends EventEmitter<PlatformEvents> implements DesktopPl
   async #terminate(): Promise<void> {
     if (this.#isEnding) return
     this.#isEnding = true
+    // The browser closes its pages without a word, and with them what was just typed.
+    const farewells = [...this.#windows].filter((window) => window.confirmsClose).map((window) => window.announceEnd())
+    await Promise.race([Promise.allSettled(farewells), delay(FAREWELL_TIMEOUT_MS)])
     await this.#browser.close()
     for (const window of this.#windows) window.markClosed()
     this.emit('terminated')

@@ -17,6 +17,9 @@ const FRAMES_OF_OTHER_PROCESSES = {
   filter: [{ type: 'iframe' }],
 }
 
+// The writes that the page asks for are ended by the application.
+const ANNOUNCE_END = `dispatchEvent(new Event('beforeunload')); new Promise((resolve) => setTimeout(resolve, 100))`
+
 export type WindowSetup = { size: Size; settings: PageSettings; preload: string; channels: Channels }
 
 type Attached = OpenedWindow & { page: Session }
@@ -81,6 +84,12 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements Platfo
   destroy(): void {
     this.isDestroyed = true
     this.#whenAttached(({ devTools, targetId }) => devTools.browser.send('Target.closeTarget', { targetId }))
+  }
+
+  /** Lets the page store what it would store before a reload. */
+  async announceEnd(): Promise<void> {
+    const { page } = await this.#attached
+    await page.send('Runtime.evaluate', { expression: ANNOUNCE_END, awaitPromise: true })
   }
 
   send(channel: string, ...args: unknown[]): void {
