@@ -15,7 +15,17 @@ import { replaceFile } from './replace-file'
 const MANIFEST = 'project.json'
 const ENVIRONMENT = 'environment.RData'
 
-export const tempEnvPath = () => join(tmpdir(), `tervik-env-${Date.now()}-${randomInt(1_000_001)}.RData`)
+/** Files are deleted once they are packed or loaded. What a failed save or a change of mind leaves goes when we end. */
+const temporary = new Set<string>()
+process.once('exit', () => {
+  for (const path of temporary) rmSync(path, { recursive: true, force: true })
+})
+
+export function tempEnvPath(): string {
+  const path = join(tmpdir(), `tervik-env-${Date.now()}-${randomInt(1_000_001)}.RData`)
+  temporary.add(path)
+  return path
+}
 
 function archive(projectJson: string, envRDataPath: string | null): PassThrough {
   const zip = new ZipFile()
@@ -43,18 +53,12 @@ async function* checkedBytes(zip: ZipReader, entry: Entry): AsyncGenerator<Buffe
   if (checksum !== entry.crc32) throw new Error(`The project file is damaged: ${entry.fileName} fails its checksum`)
 }
 
-/** R deletes what it has loaded. What it was never given, since the user thought better of it, goes when we end. */
-const unpacked = new Set<string>()
-process.once('exit', () => {
-  for (const folder of unpacked) rmSync(folder, { recursive: true, force: true })
-})
-
 async function extractEnvironment(zip: ZipReader, entry: Entry): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'tervik-proj-'))
   const path = join(folder, ENVIRONMENT)
   try {
     await pipeline(checkedBytes(zip, entry), createWriteStream(path))
-    unpacked.add(folder)
+    temporary.add(folder)
     return path
   } catch (error) {
     await rm(folder, { recursive: true, force: true })

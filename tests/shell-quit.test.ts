@@ -28,7 +28,7 @@ async function expectNothingLeft() {
   const files = readdirSync(app.userData)
   expect(files).toContain('r-config.json')
   expect(files.filter((name) => PER_RUN_FILES.includes(name))).toEqual([])
-  expect(readdirSync(join(app.dir, '..', 'tmp')).filter((name) => /^(tervik-browser|Rtmp)/.test(name))).toEqual([])
+  expect(readdirSync(join(app.dir, '..', 'tmp')).filter((name) => /^(tervik-|Rtmp)/.test(name))).toEqual([])
 }
 
 test('a second start on the same settings says so and ends, and a killed first one holds nobody back', async () => {
@@ -46,6 +46,8 @@ test('a second start on the same settings says so and ends, and a killed first o
 })
 
 test('closing the window ends everything', async () => {
+  // As a save leaves it when the disk is full.
+  writeFileSync(await app.page.evaluate(() => desktopBridge.project.tempEnvPath()), '')
   await app.quit()
   await expectNothingLeft()
 })
