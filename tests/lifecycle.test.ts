@@ -225,6 +225,15 @@ test('unsaved text of scripts and functions outlives a quit, and the files of th
   await expect.poll(() => editorText(app)).toBe('changed elsewhere')
 })
 
+test('text that is typed without a pause is stored within seconds', async () => {
+  await newScript(app)
+  const typeOn = async () => {
+    await app.page.keyboard.insertText('x')
+    return userFile(app, 'session.json').tabs.at(-1).content
+  }
+  await expect.poll(typeOn, { interval: 200, timeout: 12_000 }).toContain('x')
+})
+
 test("scratch text that can't be written holds the quit back once", async () => {
   await newScript(app)
   await app.page.keyboard.insertText('precious')

@@ -5,7 +5,7 @@ import { endAll } from '@/core/end-all'
 import { createJsonFileStore } from '@/core/json-file'
 import { useEditorStore } from '@/core/stores/editor'
 import { useProjectStore } from '../projects/store'
-import { applySessionData, buildSessionData } from './stored-tabs'
+import { applySessionData, buildSessionData, LONGEST_UNSAVED_MS } from './stored-tabs'
 
 const file = createJsonFileStore('session.json', 'Session')
 
@@ -16,7 +16,7 @@ async function saveSession(write = file.write): Promise<void> {
   if (isLoaded && useProjectStore.getState().path === null) await write(buildSessionData())
 }
 
-const pendingSave = debouncer(saveSession, 2000)
+const pendingSave = debouncer(saveSession, 2000, LONGEST_UNSAVED_MS)
 // A moment later: showing a long script and writing it out would add up to one long stall.
 const promptSave = debouncer(saveSessionImmediate, 200)
 

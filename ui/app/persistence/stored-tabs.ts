@@ -2,6 +2,9 @@ import { isJsonObject } from '@/core/json-file'
 import { elements, isText, member } from '@/core/records'
 import { type EditorTab, fileTitle, isCodeTab, makeUntitledTab, useEditorStore } from '@/core/stores/editor'
 
+/** Whoever types without a pause loses no more than this to a power cut. */
+export const LONGEST_UNSAVED_MS = 5000
+
 /** The code tabs as "session.json" and a project's manifest hold them. */
 export type SessionData = { tabs: EditorTab[]; activeTabId: string | null; untitledCounter: number }
 

@@ -11,7 +11,7 @@ import { elements, isText, member } from '@/core/records'
 import { type OpenDatabase, useDatabaseStore } from '@/core/stores/databases'
 import { useEditorStore } from '@/core/stores/editor'
 import { useSessionStore } from '@/core/stores/session'
-import { applySessionData, buildSessionData, storedTabs } from '../persistence/stored-tabs'
+import { applySessionData, buildSessionData, LONGEST_UNSAVED_MS, storedTabs } from '../persistence/stored-tabs'
 import { unkeptTabs } from './code-tabs'
 import { baseName, useProjectStore } from './store'
 
@@ -37,7 +37,7 @@ export async function saveOpenProject(): Promise<void> {
   await file.write({ path, identity, isIncomplete, databases, session: buildSessionData(), unkept: unkeptTabs() })
 }
 
-const pendingSave = debouncer(saveOpenProject, 500)
+const pendingSave = debouncer(saveOpenProject, 500, LONGEST_UNSAVED_MS)
 
 const isOpenDatabase = (value: unknown): value is OpenDatabase => isText(member(value, 'handle'))
 
