@@ -93,7 +93,16 @@ test('Environment shows what a project holds, whatever a data file has brought u
   await inMenu(/^Städte/, () => answer("Don't Save"))
   await environment.row('towns').waitFor()
 
+  // The load is an unsaved change before R has listed its objects anew.
+  let letThrough = () => {}
+  const isMarked = new Promise<void>((resolve) => {
+    letThrough = resolve
+  })
+  await app.page.route('**/env/list', (route) => isMarked.then(() => route.continue()))
   await loadFile()
+  expect(await isMarkedUnsaved()).toBe(true)
+  letThrough()
+  await app.page.unrouteAll({ behavior: 'wait' })
   await inMenu('New', () => answer("Don't Save"))
   await environment.row('Objects you create appear here.').waitFor()
   await app.run('towns <- 1')

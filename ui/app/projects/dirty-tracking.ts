@@ -25,7 +25,10 @@ export function setupProjectTracking(): () => void {
     // The listing shows only names and shapes: `x[1] <- 0` or an edited cell leaves it as it was.
     useSessionStore.subscribe((now, before) => markIf(now.isExecuting && !before.isExecuting)),
     onEvaluated(() => markIf(true)),
-    useEnvironmentStore.subscribe((now, before) => markIf(now.environments !== before.environments)),
+    useEnvironmentStore.subscribe((now, before) => {
+      // A change from the panel is one already while the listing that shows it is on its way.
+      markIf(now.environments !== before.environments || (now.isLoading && !before.isLoading))
+    }),
     useSpatialStore.subscribe((now, before) => markIf(now.layers !== before.layers)),
     usePlottingStore.subscribe((now, before) => markIf(now.plots !== before.plots)),
     useEditorStore.subscribe((now, before) => markIf(countObjectTabs(now.tabs) !== countObjectTabs(before.tabs))),
