@@ -1,20 +1,8 @@
 import type { ProxyResponse } from '@/core/proxy-fetch'
 import { elements, member, numberAt, textAt } from '@/core/records'
-import { documentsOf, EXECUTE_R_TOOL, type Exchange, post, unlessFailed } from './exchange'
+import { documentsOf, EXECUTE_R_TOOL, type Exchange, post, unlessBroken, unlessFailed } from './exchange'
 
 const { parameters: input_schema, ...TOOL } = EXECUTE_R_TOOL
-
-/** A reply that ends so may lack its second half, or hold no text at all. */
-const BREAKS: Readonly<Record<string, string>> = {
-  max_tokens: 'The reply reached its greatest length',
-  model_context_window_exceeded: "The conversation has filled the model's context window",
-  refusal: 'The model refused to answer',
-}
-
-function unlessBroken(stopReason: string): void {
-  const reason = BREAKS[stopReason]
-  if (reason) throw new Error(`${reason} (${stopReason})`)
-}
 
 async function readStream(response: ProxyResponse, { say, countTokens }: Exchange): Promise<void> {
   let inputTokens = 0

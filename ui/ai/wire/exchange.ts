@@ -76,6 +76,23 @@ export function unlessFailed(document: unknown): unknown {
   throw new Error(isText(error) ? error : textAt(error, 'message') || JSON.stringify(error))
 }
 
+const CUT = 'The reply reached its greatest length'
+const REFUSED = 'The model refused to answer'
+
+/** A reply that ends so may lack its second half, or hold no text at all. */
+const BREAKS: Readonly<Record<string, string>> = {
+  max_tokens: CUT,
+  length: CUT,
+  model_context_window_exceeded: "The conversation has filled the model's context window",
+  refusal: REFUSED,
+  content_filter: REFUSED,
+}
+
+export function unlessBroken(stopReason: string): void {
+  const reason = BREAKS[stopReason]
+  if (reason) throw new Error(`${reason} (${stopReason})`)
+}
+
 async function* linesOf(response: ProxyResponse): AsyncGenerator<string> {
   const reader = response.body.getReader()
   const decoder = new TextDecoder()

@@ -15,6 +15,8 @@ async function readPass(response: ProxyResponse, { say, countTokens }: Exchange)
       say(member(part, 'text'))
       if (member(part, 'functionCall')) calls.push(part)
     }
+    const ending = textAt(candidate, 'finishReason') || textAt(payload, 'promptFeedback', 'blockReason')
+    if (ending && ending !== 'STOP') throw new Error(`The model broke off its reply (${ending})`)
   }
   return calls
 }

@@ -1,6 +1,14 @@
 import { elements, member, numberAt, textAt } from '@/core/records'
 import { withoutFinalSlash } from '../providers'
-import { documentsOf, type Exchange, FUNCTION_TOOLS, post, unlessFailed, withSystemMessage } from './exchange'
+import {
+  documentsOf,
+  type Exchange,
+  FUNCTION_TOOLS,
+  post,
+  unlessBroken,
+  unlessFailed,
+  withSystemMessage,
+} from './exchange'
 
 export async function sendOllama(exchange: Exchange, baseUrl: string): Promise<void> {
   const { model, signal, runTool, say, countTokens } = exchange
@@ -17,6 +25,7 @@ export async function sendOllama(exchange: Exchange, baseUrl: string): Promise<v
     for await (const line of documentsOf(await ask(), '')) {
       say(member(line, 'message', 'content'))
       if (member(line, 'done') === true) count(line)
+      unlessBroken(textAt(line, 'done_reason'))
     }
     return
   }
@@ -26,6 +35,7 @@ export async function sendOllama(exchange: Exchange, baseUrl: string): Promise<v
     const content = textAt(reply, 'message', 'content')
     say(content)
     count(reply)
+    unlessBroken(textAt(reply, 'done_reason'))
     const calls = elements(member(reply, 'message', 'tool_calls'))
     if (calls.length === 0) return
 

@@ -1,7 +1,15 @@
 import type { ProxyResponse } from '@/core/proxy-fetch'
 import { elements, member, numberAt, textAt } from '@/core/records'
 import { withoutFinalSlash } from '../providers'
-import { documentsOf, type Exchange, FUNCTION_TOOLS, parsedOrNothing, post, withSystemMessage } from './exchange'
+import {
+  documentsOf,
+  type Exchange,
+  FUNCTION_TOOLS,
+  parsedOrNothing,
+  post,
+  unlessBroken,
+  withSystemMessage,
+} from './exchange'
 
 type Call = { id: string; type: 'function'; function: { name: string; arguments: string } }
 
@@ -24,6 +32,7 @@ async function readPass(response: ProxyResponse, { say, countTokens }: Exchange)
       calls.set(index, call)
     }
   }
+  unlessBroken(finishReason)
   return finishReason === 'tool_calls' ? [...calls].sort(([a], [b]) => a - b).map(([, call]) => call) : []
 }
 

@@ -287,6 +287,20 @@ test.each(['max_tokens', 'refusal'])(
 )
 
 test.each([
+  ['jan', 'length', events(delta({ content: 'Half' }), delta({}, 'length'), { usage: { total_tokens: 15 } })],
+  ['openai', 'content_filter', events(delta({ content: 'Half' }, 'content_filter'))],
+  ['google', 'MAX_TOKENS', events(parts({ text: 'Half' }), { candidates: [{ finishReason: 'MAX_TOKENS' }] })],
+  ['google', 'SAFETY', events(parts({ text: 'Half' }), { promptFeedback: { blockReason: 'SAFETY' } })],
+  ['ollama', 'length', line({ message: { content: 'Half' }, done: true, done_reason: 'length' })],
+])('%s: a reply that ends by %s fails, after what came of it', async (provider, reason, body) => {
+  for (const autoPilot of [false, true]) {
+    const sent = send({ provider, autoPilot }, body)
+    await expect(sent.reply).rejects.toThrow(reason)
+    expect(sent.chunks).toEqual(['Half'])
+  }
+})
+
+test.each([
   ['openai', 'gpt-6-luna', true, 'none'],
   ['openai', 'gpt-6-luna', false, undefined],
   ['openai', 'gpt-4.1', true, undefined],
