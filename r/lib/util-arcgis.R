@@ -48,9 +48,11 @@ tervik_read_arcgis <- function(base_url, where = "1=1", max_records = 5000L, pag
 .arcgis_read_page <- function(text, body) {
   # GDAL sorts the rows by an object id that it knows as one; they have to stay beside their geometries.
   text <- sub('"type"\\s*:\\s*"esriFieldTypeOID"', '"type":"esriFieldTypeInteger"', text, perl = TRUE)
+  # Not every GDAL knows these numbers, or keeps all digits of a long one.
+  text <- gsub('"type"\\s*:\\s*"esriFieldType(Single|BigInteger)"', '"type":"esriFieldTypeString"', text, perl = TRUE)
   # It knows neither curves nor all of Esri's own systems.
   page <- .reader_muffle(.reader_read_features(text, "ESRIJSON"), "Missing '(rings|paths)'|crs not found|Assuming ESRI:")
-  page <- .arcgis_dates(page, body[["fields"]])
+  page <- .arcgis_numbers(.arcgis_dates(page, body[["fields"]]), body[["fields"]])
   if (!inherits(page, "sf")) return(page)
 
   if (grepl('"curve(Rings|Paths)"', text, perl = TRUE) && nrow(page) == length(body[["features"]])) {
@@ -62,10 +64,21 @@ tervik_read_arcgis <- function(base_url, where = "1=1", max_records = 5000L, pag
   page
 }
 
+.arcgis_columns <- function(page, fields, types) {
+  found <- Filter(function(field) isTRUE(field[["type"]] %in% paste0("esriFieldType", types)), fields)
+  intersect(make.names(vapply(found, `[[`, "", "name")), names(page))
+}
+
+.arcgis_numbers <- function(page, fields) {
+  for (name in .arcgis_columns(page, fields, c("Single", "BigInteger"))) {
+    page[[name]] <- .reader_as_numbers(page[[name]])
+  }
+  page
+}
+
 # Older GDALs hand a date over as the text of its milliseconds.
 .arcgis_dates <- function(page, fields) {
-  dates <- Filter(function(field) identical(field[["type"]], "esriFieldTypeDate"), fields)
-  for (name in intersect(make.names(vapply(dates, `[[`, "", "name")), names(page))) {
+  for (name in .arcgis_columns(page, fields, "Date")) {
     values <- page[[name]]
     if (is.character(values) && all(is.na(values) | grepl("^-?[0-9.]+$", values))) {
       page[[name]] <- .POSIXct(as.numeric(values) / 1000, tz = "UTC")

@@ -61,7 +61,11 @@ const LAYERS: Layer[] = [
       straight: { paths: [pairs(0, 0, 1, 1)] },
     }),
   },
-  { name: 'Owners', fields: NAMED, features: [{ attributes: { OBJECTID: 1, NAME: 'Ann' } }] },
+  {
+    name: 'Owners',
+    fields: { ...NAMED, SHARE: 'Single', DEED: 'BigInteger' },
+    features: [{ attributes: { OBJECTID: 1, NAME: 'Ann', SHARE: 0.5, DEED: 34_567_890_123 } }],
+  },
 ]
 
 const MAX_RECORDS = 500

@@ -55,7 +55,7 @@ test.each(LIBRARIES)(
         areas <- round(as.numeric(st_area(.tervik_straighten(st_geometry(x)))), 2)
         c(setNames(as.list(areas), x$NAME), same = st_crs(x) == st_crs("ESRI:102003"))`,
         roads: `${code(2)}; st_as_text(st_geometry(x))`,
-        table: `${code(3)}; list(class(x), x$NAME)`,
+        table: `${code(3)}; list(class(x), x$NAME, x$SHARE, x$DEED)`,
         old: `${code(0, queryOf(), old.url)}; nrow(x)`,
         broken: code(0, queryOf(), broken.url),
       },
@@ -81,7 +81,7 @@ test.each(LIBRARIES)(
         'MULTICURVE (COMPOUNDCURVE (LINESTRING (4 2, 3 2), CIRCULARSTRING (3 2, 2 3, 1 2), LINESTRING (1 2, 0 2)))',
         'MULTILINESTRING ((0 0, 1 1))',
       ]),
-      table: fine(['data.frame', 'Ann']),
+      table: fine(['data.frame', 'Ann', 0.5, 34_567_890_123]),
       old: { value: 500, said: ['The server sent only 500 rows; more may match.'] },
       broken: { error: 'ArcGIS query failed at offset 500 (page size 50): Error performing query operation', said: [] },
     })
