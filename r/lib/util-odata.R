@@ -9,7 +9,10 @@ tervik_read_odata <- function(base_url, filter = NULL, select = NULL, max_record
   while ((wanted <- min(page_size, max_records - skip)) > 0) {
     url <- .reader_url(base_url, c(list(`$top` = wanted, `$skip` = skip, `$format` = "json"), narrowing))
     request <- httr2::req_retry(.reader_request(url, timeout), max_tries = 3)
-    reply <- .reader_json(.reader_text(request), simplify = TRUE)
+    text <- .reader_text(request)
+    reply <- .reader_json(text, simplify = TRUE)
+    # Some services refuse with success, and the pages before would pass for all there is.
+    if (!"value" %in% names(reply)) .reader_stop("The server sent no table: ", .reader_shorten(.refusal_text(text)))
     page <- as.data.frame(reply[["value"]], stringsAsFactors = FALSE)
     if (nrow(page) == 0L) break
     pages[[length(pages) + 1L]] <- page

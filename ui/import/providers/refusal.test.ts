@@ -62,7 +62,15 @@ test('a key that the server repeats stays hidden', async () => {
   await expect(fetchText(url, 'it')).rejects.toThrow('HTTP 401 from it: Unknown key ********')
 })
 
-test('a refusal with a success status is one too', async () => {
-  const url = await serve((_, response) => response.end(OGC))
+test('a refusal with a success status is one too', { timeout: 60_000 }, async () => {
+  const url = await serve(({ url = '' }, response) => {
+    response.end(url.includes('skip=0') ? '{"value":[{"id":1}]}' : url.includes('skip') ? '{"error":"Too busy"}' : OGC)
+  })
   await expect(fetchJson(url, 'it')).rejects.toThrow('No JSON from it: No type "é" & no other')
+  const { sdmx, odata } = await runReaders({
+    sdmx: `tervik_read_sdmx("${url}")`,
+    odata: `tervik_read_odata("${url}", page_size = 1)`,
+  })
+  expect(sdmx.error).toBe('The server sent no table: No type "é" & no other')
+  expect(odata.error).toBe('The server sent no table: Too busy')
 })
