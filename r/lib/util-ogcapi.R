@@ -48,6 +48,9 @@ tervik_read_ogcapi <- function(items_url, max_items = 5000L, time_field = "datet
     pages <- c(pages, list(rows))
     count <- count + page$count
     search <- follow(search, page$parsed)
+    # Some servers cap a page and name no next one.
+    matched <- page$parsed[["numberMatched"]]
+    if (is.null(search) && count < max_items && is.numeric(matched) && matched > count) .reader_warn_short(count)
   }
   .reader_bind_features(pages, max_items, crs_if_empty = 4326L)
 }

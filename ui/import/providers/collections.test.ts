@@ -217,6 +217,7 @@ test('OGC API: what servers do that take a request their own way', SLOW, async (
     const replies: Record<string, object> = {
       capped: { features: numbered.slice(offset, offset + 1), links: offset < 2 ? next(offset + 1) : [] },
       repeating: { features: numbered, links: next(offset + 3) },
+      unlinked: { features: numbered, numberMatched: 4 },
       deaf: { features: [observed] },
       negative: { features: [feature(-1, {}), feature(5, {})] },
       esri: { features: [feature(5, { Id: 0 })] },
@@ -229,9 +230,10 @@ test('OGC API: what servers do that take a request their own way', SLOW, async (
   const read = (collection: string, ...filters: ConnectorFilter[]) =>
     ogcapi.buildCode({ collection }, queryOf(...filters), 'x', { baseUrl, apiKeys: {} })
   const ids = 'list(names(x)[1], format(x$id, digits = 16), x$name)'
-  const { capped, repeating, negative, esri, absent, ...heard } = await runReaders({
+  const { capped, repeating, unlinked, negative, esri, absent, ...heard } = await runReaders({
     capped: `${read('capped')}; ${ids}`,
     repeating: `${read('repeating')}; ${ids}`,
+    unlinked: `${read('unlinked')}; ${ids}`,
     negative: `${read('negative')}; list(names(x), x$id)`,
     esri: `${read('esri')}; list(names(x), x$feature_id)`,
     absent: read('absent'),
@@ -247,7 +249,8 @@ test('OGC API: what servers do that take a request their own way', SLOW, async (
   })
   const whole = ['id', ['9000000000000001', '9000000000000002', '9000000000000003'], ['n1', 'n2', 'n3']]
   expect(capped).toEqual({ value: whole, said: [] })
-  expect(repeating).toEqual({ value: whole, said: ['The server sent only 3 rows; more may match.'] })
+  const short = { value: whole, said: ['The server sent only 3 rows; more may match.'] }
+  expect([repeating, unlinked]).toEqual([short, short])
   expect(negative.value).toEqual([
     ['id', 'geometry'],
     [-1, 5],
