@@ -136,7 +136,27 @@ tervik_bind_pages <- function(pages, numeric = character()) {
   file <- tempfile(fileext = ".json")
   on.exit(unlink(file))
   writeLines(.json_quote_long(text), file, useBytes = TRUE)
-  .reader_open_layer(file, driver, ...)
+  page <- .reader_open_layer(file, driver, ...)
+  times <- names(page)[vapply(page, inherits, NA, "POSIXct")]
+  has_offsets <- length(times) > 0L && grepl(":[0-9.]+ ?[+-]\\d\\d:?(\\d\\d)?\"", text, perl = TRUE, useBytes = TRUE)
+  if (!has_offsets || !"GeoJSON" %in% driver) return(page)
+  # sf drops the offset: 12:00+05:30 would be noon in this machine's zone.
+  texts <- .reader_open_layer(file, driver, ..., options = "DATE_AS_STRING=YES")
+  for (name in times) {
+    moments <- .reader_offset_times(texts[[name]])
+    page[[name]][!is.na(moments)] <- moments[!is.na(moments)]
+  }
+  page
+}
+
+# NA for a text that is no time with an offset.
+.reader_offset_times <- function(texts) {
+  fields <- data.frame(day = "", clock = "", seconds = "", hours = "", minutes = "")
+  parts <- utils::strcapture("^(.{10}).(\\d\\d:\\d\\d)(:[0-9.]+)? ?([+-]\\d\\d):?(\\d\\d)?$", texts, fields)
+  seconds <- ifelse(parts$seconds == "", ":00", parts$seconds)
+  minutes <- ifelse(parts$minutes == "", "00", parts$minutes)
+  moments <- paste0(gsub("/", "-", parts$day), " ", parts$clock, seconds, " ", parts$hours, minutes)
+  as.POSIXct(strptime(moments, "%Y-%m-%d %H:%M:%OS %z", tz = "UTC"))
 }
 
 # One column from its parts, page by page. GDAL guesses the type for each page alone, and takes a column without

@@ -268,6 +268,17 @@ test('OGC API: what servers do that take a request their own way', SLOW, async (
   })
 })
 
+test('a time with an offset is the same moment in R', SLOW, async () => {
+  const times = ['2020-06-01T12:00:00+05:30', '2020/06/01 12:00:00.5-0300', '2020-06-01T12:00+02', null]
+  const rows = [...times.map((time) => ({ time, note: time })), { note: 'no time' }]
+  const features = rows.map((properties) => ({ type: 'Feature', geometry: null, properties }))
+  const url = await serve((_, response) => response.end(JSON.stringify({ type: 'FeatureCollection', features })))
+  const { read } = await runReaders({
+    read: `x <- tervik_read_wfs("${url}"); list(format(x$time, "%H:%M:%OS1", tz = "UTC"), x$note[1])`,
+  })
+  expect(read.value).toEqual([['06:30:00.0', '15:00:00.5', '10:00:00.0', null, null], times[0]])
+})
+
 test('R takes no row for wrong that only spells the value otherwise', SLOW, async () => {
   const differs = (values: string, wanted: string) => `I(.ogcapi_differs(${values}, "${wanted}"))`
   const day = '2020-01-05T00:00:00Z/2020-01-05T23:59:59.999Z'
