@@ -211,7 +211,14 @@ test('a curated source gets the key, which R cannot repeat, and a list opens on 
 })
 
 test('Kaggle: one download gives a tab for each ticked file, and a hostile archive is not unpacked', async () => {
-  const ships = await zip({ 'Train.CSV': 'n\n1\n', 'a/test.tsv': 'n\n2\n', 'more.csv': 'n\n3\n', 'read.me': '' })
+  const ships = await zip({
+    'Train.CSV': 'n\n1\n',
+    '船.csv': 'n\n4\n',
+    '港.csv': 'n\n5\n',
+    'a/test.tsv': 'n\n2\n',
+    'more.csv': 'n\n3\n',
+    'read.me': '',
+  })
   // The library would refuse to write such a name.
   const harmless = await zip({ 'ok.csv': 'n\n1\n', 'zz/escaped': 'x' })
   const hostile = Buffer.from(harmless.toString('latin1').replaceAll('zz/escaped', '../escaped'), 'latin1')
@@ -248,7 +255,9 @@ test('Kaggle: one download gives a tab for each ticked file, and a hostile archi
   expect(await code()).toContain('req_auth_basic("ada_lovelace", "********")')
   await load()
   await expect.poll(() => grid.column(1)).toEqual(['2'])
-  expect((await tabTitles(app)).slice(-2)).toEqual(['ship_Train [data.frame]', 'ship_a_test [data.frame]'])
+  const names = ['ship_Train', 'ship_data', 'ship_data_2', 'ship_a_test']
+  expect((await tabTitles(app)).slice(-4)).toEqual(names.map((name) => `${name} [data.frame]`))
+  expect(await app.r('cat(ship_data$n, ship_data_2$n)')).toBe('4 5')
   expect(asked.filter(({ url }) => url?.includes('/download/'))).toHaveLength(1)
   const basic = `Basic ${btoa(`${KEYS.kaggle_username}:${KEYS.kaggle}`)}`
   expect(new Set(asked.map(({ headers }) => headers.authorization))).toEqual(new Set([basic]))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { runR } from '../../../tests/support/r'
 import { toRVarName } from '../var-name'
-import { buildKaggleCode, fileVarName } from './kaggle'
+import { buildKaggleCode, fileVarNames } from './kaggle'
 import { buildDynamicCode } from './live-code'
 import { buildManualCode, type ManualRequest } from './manual-code'
 import { SOURCES, sourcesByCategory } from './sources/catalogue'
@@ -162,7 +162,7 @@ test.each<[Partial<ManualRequest>, string | RegExp]>([
 test('variable names', () => {
   const names = ['train.csv', '2019 data.csv', '_a__b_', '...', 'U.S. Population'].map(toRVarName)
   expect(names).toEqual(['train', 'data_2019_data', 'a_b', 'data', 'U_S'])
-  expect(fileVarName('data/train.csv', 'titanic')).toBe('titanic_data_train')
+  expect(fileVarNames(['data/train.csv', 'a.csv', 'a.json'], 'x')).toEqual(['x_data_train', 'x_a', 'x_a_2'])
 })
 
 test('sources are found by label, description or category', () => {

@@ -36,7 +36,17 @@ const READERS = new Map<string, (path: string) => string>([
 
 export const isLoadableExtension = (fileName: string) => READERS.has(getExt(fileName))
 
-export const fileVarName = (fileName: string, prefix: string) => (prefix && `${prefix}_`) + toRVarName(fileName)
+/** A variable for each file, also where only letters tell them apart that its name can't hold. */
+export function fileVarNames(fileNames: readonly string[], prefix: string): string[] {
+  const names = new Set<string>()
+  for (const fileName of fileNames) {
+    const stem = (prefix && `${prefix}_`) + toRVarName(fileName)
+    let name = stem
+    for (let count = 2; names.has(name); count++) name = `${stem}_${count}`
+    names.add(name)
+  }
+  return [...names]
+}
 
 function readerForFile(fileName: string, varName: string): string {
   const read = READERS.get(getExt(fileName))
@@ -57,6 +67,7 @@ export function buildKaggleCode(
 ): string {
   if (files.length === 0) return '# Select at least one file to load'
   const slug = ref.slice(ref.indexOf('/') + 1)
+  const names = fileVarNames(files, prefix)
   return [
     'library(httr2)',
     '',
@@ -77,6 +88,6 @@ export function buildKaggleCode(
     'tervik_unzip(tmp_zip, tmp_dir)',
     '',
     '# Load selected files',
-    ...files.map((file) => readerForFile(file, fileVarName(file, prefix))),
+    ...files.map((file, index) => readerForFile(file, names[index] ?? '')),
   ].join('\n')
 }

@@ -1,7 +1,7 @@
 /** From the dialog's state to what Load will do. */
 import type { Keys } from '@/core/secrets'
 import { type ImportCode, type ImportResult, withKeys } from '../run-import'
-import { buildKaggleCode, fileVarName } from './kaggle'
+import { buildKaggleCode, fileVarNames } from './kaggle'
 import { buildDynamicCode } from './live-code'
 import { buildManualCode, headerSecrets, type ManualRequest } from './manual-code'
 import { sourceIsSpatial } from './sources/catalogue'
@@ -35,7 +35,7 @@ export function browsePlan(selection: Selection, state: ConnectorState, keys: Ke
     return {
       code: withKeys(keys, (keys) => buildKaggleCode(selection.result.id, checkedFiles, prefix, keys, zipPath)),
       canLoad: checkedFiles.length > 0,
-      results: checkedFiles.map((file) => ({ name: fileVarName(file, prefix), isSpatial: false })),
+      results: fileVarNames(checkedFiles, prefix).map((name) => ({ name, isSpatial: false })),
     }
   }
 
