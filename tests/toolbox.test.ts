@@ -117,6 +117,7 @@ test('a query that R has not answered yet still runs when its dialog is opened a
   await app.run('queried <- cars; View(queried)')
   await showInViewer(app, 'queried')
   const busy = app.run('while (!file.exists("go")) {}')
+  await app.page.locator('[aria-label="R Console"][aria-busy="true"]').waitFor()
   await query.open('Slice Rows')
   await query.button('Run Selection').click()
   await query.close()
