@@ -15,6 +15,8 @@ test.each([
   ['a bracket and a hash in quotes', ['x <- "( #"']],
   ['an escaped quote', ['x <- "a\\"("']],
   ['a string of several lines', ['x <- "one', '', 'two" # done,']],
+  ['quotes and a hash in a raw string', ['x <- r"(<b style="color:#fff">', '5" wide', ')"']],
+  ['a raw string that ends in a backslash', ["x <- R'--[C:\\]-' # ", "a\\]--'"]],
   ['an apostrophe in a backticked name', ["df$`Driver's age` <- 1"]],
   ['a hash in a backticked name', ['c(`#` = 1)']],
   ['a condition and its body', ['if (FALSE) # never', '  unlink("data")']],

@@ -7,6 +7,15 @@ const HEAD_KEYWORD = /((?<![\p{L}\w.])(if|for|while|function)|\\)$/u
 const opensHead = (before: string) => HEAD_KEYWORD.test(before.trimEnd().slice(-'.function'.length))
 const wantsBody = (code: string) => opensHead(code) || /(?<![\p{L}\w.])(else|repeat)$/u.test(code)
 
+/** What closes the string that opens at `start`. For a raw one, such as r"-(C:\)-", that is more than its quote. */
+function closingOf(line: string, start: number): string {
+  const quote = line.charAt(start)
+  const raw = /[rR]["'](-*)([([{])/y
+  raw.lastIndex = start - 1
+  const [, dashes = '', bracket = ''] = (start > 0 && raw.exec(line)) || []
+  return bracket ? ')]}'.charAt('([{'.indexOf(bracket)) + dashes + quote : quote
+}
+
 /**
  * `brackets` has an entry for each open one: whether it began the head of an `if`, a loop or a function. `code` is the
  * last line that had any, without its comment.
@@ -22,10 +31,13 @@ function readLine(line: string, nesting: Nesting): Nesting {
   for (; i < line.length; i++) {
     const char = line.charAt(i)
     if (quote) {
-      if (char === '\\') i++
-      else if (char === quote) quote = null
+      if (char === '\\' && quote.length === 1) i++
+      else if (line.startsWith(quote, i)) {
+        i += quote.length - 1
+        quote = null
+      }
     } else if (char === '#') break
-    else if ('"\'`'.includes(char)) quote = char
+    else if ('"\'`'.includes(char)) quote = closingOf(line, i)
     else if ('([{'.includes(char)) {
       depth++
       brackets.push(char === '(' && opensHead(`${nesting.code} ${line.slice(0, i)}`))
