@@ -255,6 +255,14 @@ test('a function is edited where it lives, keeps unsaved edits, and is exported 
   await inR('f(), e$f()').toBe('global 41')
 })
 
+test('an edited function keeps the values that it was made with', async () => {
+  await given('add <- local({ base <- 40; function(x) base + x })')
+  await env.choose('add', 'View/Edit')
+  await app.page.locator('.view-line', { hasText: 'base' }).click()
+  await app.page.keyboard.press('Control+s')
+  await inR('add(2)').toBe('42')
+})
+
 test.each([
   ['grouped', 'dplyr::group_by(cars, speed)', 'grouped_df — 50 x 2'],
   ['chicks', 'ChickWeight', 'nfnGroupedData — 578 x 4'],

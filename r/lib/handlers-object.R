@@ -75,7 +75,10 @@ handle_object_function <- function(body) {
     .expect_kind(is.function(f), f, "a function")
     control <- .function_control(f)
     source <- paste(deparse(f, width.cutoff = 100L, control = control), collapse = "\n")
-    .success_response(source = source, control = as.list(if (!identical(control, .DEPARSE_DEFAULTS)) control))
+    .success_response(
+      source = source, control = as.list(if (!identical(control, .DEPARSE_DEFAULTS)) control),
+      hasOwnScope = !is.primitive(f) && !identical(environment(f), globalenv())
+    )
   })
 }
 

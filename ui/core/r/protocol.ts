@@ -60,8 +60,11 @@ export type EnvironmentObject = {
 export type EnvironmentEntry = { name: string; isSearchPath: boolean; objects: EnvironmentObject[] }
 export type EnvironmentListing = EnvironmentEntry[]
 
-/** `control` holds the options with which `deparse` writes all of it; none for its defaults. */
-export type FunctionSource = { source: string; control: string[] }
+/**
+ * `control` holds the options with which `deparse` writes all of it; none for its defaults. `hasOwnScope` tells of a
+ * function that finds its variables elsewhere than in the global environment.
+ */
+export type FunctionSource = { source: string; control: string[]; hasOwnScope: boolean }
 export type FormalArgument = { name: string; default: string }
 export type DataFrameChunk = {
   columns: ColumnInfo[]

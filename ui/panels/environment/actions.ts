@@ -4,7 +4,7 @@ import { rClient } from '@/core/r/client'
 import { rComment, rEnvironment, rName, rStr } from '@/core/r/code'
 import { fetchEnvironments } from '@/core/r/environments'
 import { errorMessage } from '@/core/r/errors'
-import type { EnvironmentEntry, ServerResponse } from '@/core/r/protocol'
+import type { EnvironmentEntry, FunctionSource, ServerResponse } from '@/core/r/protocol'
 import { consoleError, runCode, settled } from '@/core/r/run'
 import { findTab, openDataViewer, useEditorStore } from '@/core/stores/editor'
 import { entryAddress, useEnvironmentStore } from '@/core/stores/environment'
@@ -75,14 +75,16 @@ export async function handleExport(placed: PlacedObject, format: ExportFormat): 
   await runCode(run, { echo: shown, namesCall: false })
 }
 
-/** The code that puts `source` where the function lives. */
-function functionText(placed: PlacedObject, source: string): string {
+/** The code that puts the function where it lives. */
+function functionText(placed: PlacedObject, { source, hasOwnScope }: FunctionSource): string {
   const { object, envName, accessPath, isElement } = placed
   // A package is locked: the changed function becomes a global one that masks it.
-  if (envName.startsWith('package:')) return `${accessPath} <- ${source}`
+  const path = envName.startsWith('package:') ? accessPath : fullPath(placed)
+  // Made anew from its source alone, it would lose the values that it was made with.
+  const value = hasOwnScope ? `with(environment(${path}), ${source})` : source
   // R can't assign to a path that begins with a call.
   const needsAssign = envName.startsWith('as.environment(') && !isElement
-  return needsAssign ? assignCode(object.name, source, envName) : `${fullPath(placed)} <- ${source}`
+  return needsAssign ? assignCode(object.name, value, envName) : `${path} <- ${value}`
 }
 
 async function openFunction(placed: PlacedObject): Promise<void> {
@@ -91,7 +93,7 @@ async function openFunction(placed: PlacedObject): Promise<void> {
   if (!reply.success) return consoleError(`Failed to fetch function: ${reply.error}`)
   const { addObjectTab, resetTabContent } = useEditorStore.getState()
   const id = addObjectTab(object.name, envName, object.class, accessPath, 'function-editor')
-  if (!findTab(id)?.isDirty) resetTabContent(id, functionText(placed, reply.source))
+  if (!findTab(id)?.isDirty) resetTabContent(id, functionText(placed, reply))
 }
 
 export async function handleViewEdit(placed: PlacedObject): Promise<void> {
