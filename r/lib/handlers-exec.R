@@ -110,6 +110,8 @@ handle_execute <- function(body) {
 }
 
 .print_value <- function(value) {
+  # What an argument without a default holds, as in formals(f)$x, can't be passed to print().
+  if (identical(value, quote(expr = ))) return(cat("\n"))
   widget <- .as_htmlwidget(value)
   # Its package may have a print method of its own, which asks whether R is interactive.
   if (!is.null(widget)) return(print(widget, view = TRUE))

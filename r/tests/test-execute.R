@@ -29,6 +29,7 @@ test_that("code is evaluated and printed as at R's own prompt", {
       "P\n"
     ),
     c("6 * 7; .Last.value", "[1] 42\n[1] 42\n"),
+    c("formals(function(x) x)$x; 'on'", "\n[1] \"on\"\n"),
     c("out <- stdout()", ""),
     c("for (i in 1:500) cat('\\n', file = out)", strrep("\n", 500L)),
     c("capture.output(print(1))", "[1] \"[1] 1\"\n"),
