@@ -47,12 +47,21 @@ handle_help_search <- function(body) {
   .mapply(list, columns, list(source = "index"))
 }
 
+# The search gives a page by its own name, which need not be among the topics that help() knows.
+.help_page_named <- function(name, package) {
+  # R's own reader of this index would narrow later searches to the package.
+  pages <- readRDS(system.file("Meta", "hsearch.rds", package = package))[[1L]]
+  topic <- pages[pages[, "Name"] == name, "Topic"]
+  if (length(topic) > 0L) do.call(utils::help, list(topic[[1L]], package = package))
+}
+
 handle_help_doc <- function(body) {
   topic <- body[["topic"]]
   if (!.is_text(topic)) return(error_response("topic required", 400L))
   package <- if (.is_text(body[["package"]])) body[["package"]]
 
   pages <- .or_else(do.call(utils::help, list(topic, package = package)))
+  if (length(pages) == 0L) pages <- .or_else(.help_page_named(topic, package))
   if (length(pages) == 0L) return(error_response(paste0("No documentation found for '", topic, "'"), 404L))
   # Of several pages the first, as the first on the search path is also the function that R would call.
   rd <- .or_else(utils:::.getHelpFile(pages[[1L]]))

@@ -32,6 +32,9 @@ test_that("a help page comes with its text, its examples and its package", {
     server$post("/help/doc", topic = "Reserved", package = "base")$result[3:4], list(package = "base", examples = "")
   )
 
+  # Among the search's hits, though help() doesn't know it.
+  expect_match(server$post("/help/doc", topic = "Grid Viewports", package = "grid")$result$html, "pushViewport")
+
   expect_failure_reply(server$post("/help/doc"), 400L, "^topic required$")
   expect_failure_reply(
     server$post("/help/doc", topic = "median", package = "absent"), 404L, "^No documentation found for 'median'$"
