@@ -180,6 +180,10 @@ describe('the help panel', () => {
     await link('Website').click()
     await expect.poll(() => app.opened()).toEqual(['https://example.org/'])
     expect(await link('Sibling page').count()).toBe(1)
+
+    await help().getByRole('searchbox').fill('A tour')
+    await helpButton('tour').click()
+    await help().getByText('tour / tour').waitFor()
   })
 
   test('leads to the guide', async () => {

@@ -2,7 +2,7 @@ import { EmptyState } from '@/core/components/Panel'
 import { ScrollArea } from '@/core/components/ScrollArea'
 import type { HelpSearchHit } from '@/core/r/protocol'
 import { Link } from './page-parts'
-import { docView, packageView } from './requests'
+import { docView, packageView, vignetteView } from './requests'
 import type { OpenView, ViewOf } from './views'
 
 export function ResultsView({ view, open }: { view: ViewOf<'results'>; open: OpenView }) {
@@ -18,7 +18,7 @@ export function ResultsView({ view, open }: { view: ViewOf<'results'>; open: Ope
   )
 }
 
-function ResultRow({ hit: { name, package: pkg, source, title }, open }: { hit: HelpSearchHit; open: OpenView }) {
+function ResultRow({ hit: { name, package: pkg, source, title, type }, open }: { hit: HelpSearchHit; open: OpenView }) {
   return (
     <li className="relative px-3 py-1.5 text-xs hover:bg-hover">
       <div className="flex items-baseline gap-2">
@@ -26,7 +26,7 @@ function ResultRow({ hit: { name, package: pkg, source, title }, open }: { hit: 
         <button
           type="button"
           className="truncate font-medium font-mono after:absolute after:inset-0"
-          onClick={() => open(docView(name, pkg || null))}
+          onClick={() => open(type === 'vignette' && pkg ? vignetteView(pkg, name) : docView(name, pkg || null))}
         >
           {name}
         </button>
