@@ -15,7 +15,7 @@
   "_tvik_raster_meta" = "name VARCHAR PRIMARY KEY, crs VARCHAR, xmin DOUBLE, ymin DOUBLE, xmax DOUBLE, ymax DOUBLE,
     nrow BIGINT, ncol BIGINT, nbands INTEGER, dtype VARCHAR, nodata DOUBLE, block_size INTEGER, n_levels INTEGER,
     band_names VARCHAR, band_stats VARCHAR, categories VARCHAR, compression VARCHAR, created_at TIMESTAMP,
-    colour_tables BLOB",
+    colour_tables BLOB, band_facts BLOB",
   "_tvik_raster_tiles" = "name VARCHAR NOT NULL, level INTEGER NOT NULL, brow INTEGER NOT NULL, bcol INTEGER NOT NULL,
     data BLOB NOT NULL, PRIMARY KEY (name, level, brow, bcol)"
 )
@@ -94,8 +94,9 @@
     type <- .TVIK_NEWER_COLUMNS[[column]]
     .or_else(.tvik_execute(con, "ALTER TABLE _tvik_objects ADD COLUMN", .tvik_qid(column), type))
   }
-  if (!.tvik_has_col(con, "_tvik_raster_meta", "colour_tables")) {
-    .tvik_execute(con, "ALTER TABLE _tvik_raster_meta ADD COLUMN colour_tables BLOB")
+  for (column in c("colour_tables", "band_facts")) {
+    if (.tvik_has_col(con, "_tvik_raster_meta", column)) next
+    .tvik_execute(con, "ALTER TABLE _tvik_raster_meta ADD COLUMN", column, "BLOB")
   }
 }
 

@@ -131,6 +131,29 @@
   }
 }
 
+# What terra knows of the bands that no other column holds.
+.tvik_raster_band_facts <- function(raster) {
+  list(
+    time = terra::time(raster), time_step = terra::timeInfo(raster)$step, units = terra::units(raster),
+    categories = terra::cats(raster), active = terra::activeCat(raster, 0L), channels = .raster_rgb(raster)
+  )
+}
+
+.tvik_with_band_facts <- function(raster, facts) {
+  bands <- names(raster)
+  for (band in which(lengths(facts$categories) > 0L)) {
+    terra::set.cats(raster, band, facts$categories[[band]], facts$active[band])
+  }
+  # Categories bring a name of their own.
+  names(raster) <- bands
+  terra::units(raster) <- facts$units
+  # terra takes these back only by name.
+  named <- facts$time_step %in% c("years", "months")
+  if (facts$time_step == "yearmonths") class(facts$time) <- "yearmon"
+  if (!all(is.na(facts$time))) terra::time(raster, if (named) facts$time_step else "") <- facts$time
+  .with_rgb(raster, facts$channels)
+}
+
 .tvik_raster_meta_row <- function(raster) {
   stats <- .tervik_raster_stats(raster)
   categories <- lapply(stats, `[[`, "levels")
@@ -143,6 +166,7 @@
     band_stats = json(lapply(stats, `[`, c("min", "max", "mean", "sd", "q02", "q98", "categorical"))),
     categories = if (any(lengths(categories) > 0L)) json(categories) else NA_character_,
     colour_tables = if (any(terra::has.colors(raster))) .tvik_serialize_rds(terra::coltab(raster)) else NA,
+    band_facts = .tvik_serialize_rds(.tvik_raster_band_facts(raster)),
     compression = "gzip", created_at = Sys.time()
   ))
 }
@@ -273,6 +297,8 @@
     levels <- stats::setNames(data.frame(field("value"), field("label")), c("value", names(raster)[band]))
     .or_else(terra::set.cats(raster, band, levels))
   }
+  facts <- stored$band_facts[[1L]]
+  if (is.raw(facts)) raster <- .or_else(.tvik_with_band_facts(raster, .tvik_unserialize_rds(facts)), raster)
   tables <- stored$colour_tables[[1L]]
   if (is.raw(tables)) .with_colour_tables(raster, .tvik_unserialize_rds(tables)) else raster
 }

@@ -16,7 +16,8 @@
   )
 )
 
-# terra::wrap writes band names into R code unescaped and forgets colour tables, so both travel beside it.
+# terra::wrap writes band names into R code unescaped and forgets colour tables and which bands are a picture's red,
+# green and blue, so these travel beside it.
 .pack_raster <- function(x) {
   plain <- terra::deepcopy(x)
   terra::set.names(plain, paste0("band", seq_len(terra::nlyr(x))))
@@ -26,13 +27,16 @@
   if (any(startsWith(normalizePath(as.character(files), "/", FALSE), normalizePath(tempdir(), "/")))) {
     stop("it is too large for memory and lies in a temporary file; keep it with terra::writeRaster()")
   }
-  structure(packed, band_names = names(x), colour_tables = terra::coltab(x), has_values = terra::hasValues(x))
+  structure(
+    packed,
+    band_names = names(x), colour_tables = terra::coltab(x), channels = .raster_rgb(x), has_values = terra::hasValues(x)
+  )
 }
 
 .unpack_raster <- function(packed) {
   x <- .reader_reopen(terra::unwrap(packed), unique(unlist(packed@attributes$sources$source)))
   if (!attr(packed, "has_values")) x <- terra::rast(x)
-  x <- .with_colour_tables(x, attr(packed, "colour_tables"))
+  x <- .with_rgb(.with_colour_tables(x, attr(packed, "colour_tables")), attr(packed, "channels"))
   terra::set.names(x, attr(packed, "band_names"))
   x
 }
@@ -46,6 +50,10 @@
   }
   x
 }
+
+.raster_rgb <- function(x) if (terra::has.RGB(x)) terra::RGB(x)
+
+.with_rgb <- function(x, channels) if (is.null(channels)) x else terra::`RGB<-`(x, value = channels)
 
 .is_packed <- function(x) !is.null(attr(x, "tervik_packed", exact = TRUE))
 

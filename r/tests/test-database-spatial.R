@@ -293,3 +293,30 @@ test_that("a raster keeps its colour table and gains none, also in a file from b
     expect_equal(proxies_of(server)[["back"]], name)
   }
 })
+
+test_that("a raster keeps the times, units, classes and colours of its bands, also in a file from before they were kept", {
+  db <- local_database(server)
+  db$sql("ALTER TABLE _tvik_raster_meta DROP COLUMN band_facts")
+  db$close()
+  db$open()
+  server$run("
+    bands <- function(n) terra::rast(nrows = 2, ncols = 2, nlyrs = n, vals = rep(1:2, 2 * n))
+    days <- months <- moments <- years <- bands(2)
+    terra::time(days) <- as.Date(c('1850-01-31', '2024-02-29'))
+    terra::units(days) <- c('mm', 'K')
+    terra::time(months, 'yearmonths') <- as.Date(c('2001-03-01', '2001-11-01'))
+    terra::time(moments) <- as.POSIXct(c('2024-07-01 03:04', '2024-12-01'), tz = 'Europe/Berlin')
+    terra::time(years, 'years') <- 2001:2002
+    land <- bands(1)
+    levels(land) <- data.frame(id = 1:2, use = c('beech', 'lake'), group = c('forest', 'water'), share = c(0.5, 2))
+    terra::activeCat(land) <- 2
+    names(land) <- 'cover'
+    picture <- terra::`RGB<-`(bands(3), value = 3:1)
+  ")
+  facts <- "list(terra::time(%1$s), terra::timeInfo(%1$s), terra::units(%1$s), names(%1$s), terra::cats(%1$s), terra::activeCat(%1$s), terra::RGB(%1$s))"
+  for (name in c("days", "months", "moments", "years", "land", "picture")) {
+    db$save(name)
+    db$connect(name, "back")
+    expect_equal(server$value(sprintf(facts, "back")), server$value(sprintf(facts, name)), label = name)
+  }
+})

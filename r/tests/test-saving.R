@@ -16,6 +16,7 @@ test_that("tables, layers, rasters and geos geometries come back in a new proces
     "elev <- terra::rast(volcano, crs = 'EPSG:2193'); names(elev) <- \"Maunga's height\"",
     "classes <- terra::rast(matrix(0:3, 2))",
     "terra::coltab(classes) <- data.frame(0:3, c('red', 'blue', 'gray', 'gold'))",
+    "picture <- terra::rast(array(1:12, c(2, 2, 3))); terra::RGB(picture) <- 3:1",
     "blank <- terra::rast(nrows = 2, ncols = 2); box <- terra::ext(elev)",
     "points <- geos::as_geos_geometry(c('POINT (174.123456789012 -36.5)', NA), crs = 'EPSG:4326')",
     "nested <- list(deep = list(terra::vect(layer)), table = data.frame(id = 1:2, g = points), box = box)",
@@ -23,7 +24,7 @@ test_that("tables, layers, rasters and geos geometries come back in a new proces
     "e$holder <- R6::R6Class(public = list(box = NULL))$new(); e$holder$box <- box"
   )
   describe <- c(
-    "list(frame, layer, terra::values(elev), terra::crs(elev), unname(terra::coltab(classes)[[1]]),",
+    "list(frame, layer, terra::values(elev), terra::crs(elev), unname(terra::coltab(classes)[[1]]), terra::RGB(picture),",
     "terra::hasValues(blank), box[1:4],",
     "geos::geos_write_wkt(points), attr(points, 'crs'), terra::geom(nested$deep[[1]]), class(nested$table),",
     "geos::geos_x(nested$table$g), nested$box[1:4], terra::values(e$self$elev), identical(e, e$self), e$holder$box[1:4])"
@@ -39,7 +40,8 @@ test_that("tables, layers, rasters and geos geometries come back in a new proces
   server$restart()
   loaded <- server$post("/env/load", filePath = in_home("tervik-env-1.RData"))
   expect_setequal(
-    unlist(loaded$rdataLoadedNames), c("frame", "layer", "elev", "classes", "blank", "box", "points", "nested", "e")
+    unlist(loaded$rdataLoadedNames),
+    c("frame", "layer", "elev", "classes", "picture", "blank", "box", "points", "nested", "e")
   )
   expect_identical(server$value(describe), before)
 
