@@ -69,7 +69,8 @@
       mode = mode,
       bands = bands,
       nodataTransparent = !isFALSE(symbology[["nodataTransparent"]]),
-      resampling = if (identical(symbology[["resampling"]], "bilinear")) "bilinear" else "nearest"
+      # Between two classes lies no class, or a third one.
+      resampling = if (mode != "categorical" && identical(symbology[["resampling"]], "bilinear")) "bilinear" else "nearest"
     ),
     stretch = .tervik_raster_resolve_stretch(symbology[["stretch"]], bands, stats, sample),
     lut = .tervik_raster_build_lut(symbology[["colormap"]])

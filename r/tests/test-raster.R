@@ -130,6 +130,9 @@ test_that("categories keep their colours and their values", {
   expect_equal(show("cover", mode = "categorical", categories = list(list(value = 5, color = "blue"))), c("none", "#0000FF"))
   expect_equal(server$post("/raster/value", name = "cover", lng = 20, lat = 10)$bands, list(list(name = "cover", value = "water")))
 
+  smooth <- register("cover", "cover", mode = "categorical", resampling = "bilinear")
+  expect_true(all(tile(smooth) == tile(register("cover", "cover", mode = "categorical"))))
+
   server$run("codes <- at_auckland(volcano %/% 50 * 10)")
   register("codes", "codes")
   register("codes", "codes", mode = "categorical")
