@@ -257,6 +257,8 @@ describe('scripts', () => {
     await dialog.getByRole('button', { name: /^Add/ }).click()
     await addFromDatabase('stored', 'parcel')
     await addFromDatabase('away', 'far')
+    // The extent of a database layer comes after the layer, and the map is fitted only then.
+    await expect.poll(async () => (await map.bounds())[2]).toBeGreaterThan(40)
     await map.toggle('Legend')
     await map.jumpTo([6.15, 49.35], 8)
     const names = await (await map.row('p'))
