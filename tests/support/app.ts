@@ -205,8 +205,16 @@ export class App {
     for (const { pid, command } of this.shell.processes())
       if (command.includes('--type=renderer')) process.kill(pid, 'SIGKILL')
     await until('the crash', () => crashes() > before)
-    // The connection that saw the crash takes the page for lost.
-    await this.#attach(await this.shell.debuggingAddress())
+    // A connection that finds the page crashed takes it for lost, also one made a moment before it is loaded again.
+    this.#page = await until('the page after its crash', async () => {
+      await this.#browser?.close()
+      await this.#connect(await this.shell.debuggingAddress())
+      const page = this.windows().find((page) => page.url().includes('/index.html'))
+      return page?.title().then(
+        () => page,
+        () => null,
+      )
+    })
   }
 
   /** Presses the main window's close button, no more: the window may ask about unsaved work. */
@@ -252,6 +260,11 @@ export class App {
   }
 
   async #attach(address: string): Promise<void> {
+    await this.#connect(address)
+    this.#page = await this.window('/index.html')
+  }
+
+  async #connect(address: string): Promise<void> {
     this.#browser = await chromium.connectOverCDP(address)
     for (const context of this.#browser.contexts()) {
       context.setDefaultTimeout(ACTION_TIMEOUT_MS)
@@ -262,7 +275,6 @@ export class App {
       })
       context.on('dialog', (dialog) => this.#answer(dialog))
     }
-    this.#page = await this.window('/index.html')
   }
 
   #answer(dialog: Dialog): void {
