@@ -26,7 +26,6 @@ beforeAll(async () => {
     e <- new.env()
     e[["my data"]] <- \`my data\` <- data.frame(a = 1:2)
     shuffled <- sorted <- data.frame(s = c("c", "a", "b"), n = 1:3)
-    scaled <- data.frame(s = c("a", "b", "c"), k = "x", n = 1:3)
     stamps <- data.frame(t = .POSIXct(c(1, 2.25), "UTC"), n = 0)
     wide <- as.data.frame(matrix(0, 3, 300))
     notes <- data.frame(text = c("one\\r\\ntwo", "NA"))
@@ -40,7 +39,7 @@ beforeAll(async () => {
     app,
     'long',
     ...['huge', 'df', 'tb', 'dt', 'counts', 'few', 'sorted', 'shuffled', 'stamps', 'wide', 'notes', 'm', 'v', 'pts'],
-    ...['nameless', 'latin', 'scaled'],
+    ...['nameless', 'latin'],
     { name: 'lst', accessPath: 'lst$df' },
     { name: 'unnamed', accessPath: 'unnamed[[2]]' },
     { name: 'my data', envName: 'e' },
@@ -206,7 +205,7 @@ test('nothing is written to a row that the console has moved since it was shown'
   await grid.button('Select rows').click()
   await grid.rowNumber(1).click()
   await grid.button('Row selection active — click to deactivate').click()
-  await app.run('sorted <- sorted[order(sorted$s), ]')
+  await app.run('sorted <- sorted[order(sorted$s), ]; sorted$n <- 1:3')
   await grid.choose(grid.rowNumber(1), 'Delete Rows (1)')
   await lastEntry('error').toContain('sorted has changed in R')
   await grid.button('Clear selection').waitFor({ state: 'detached' })
@@ -224,7 +223,28 @@ test('nothing is written to a row that the console has moved since it was shown'
 
   await grid.edit(1, 1, 'z', 'Tab')
   await app.page.keyboard.type('30\n')
-  await inR('sorted$s, sorted$n, class(sorted$n)').toBe('z a c 30 2 1 integer')
+  await inR('sorted$s, sorted$n, class(sorted$n)').toBe('z a c 30 1 3 integer')
+
+  // The press that opens the menu ends the typing. That is refused, and the menu would delete another row.
+  await app.run('sorted <- sorted[3:1, ]')
+  await grid.open(1, 1)
+  await app.page.keyboard.type('typed')
+  await grid.rowNumber(1).click({ button: 'right' })
+  await expect.poll(() => grid.column(1)).toEqual(['c', 'a', 'z'])
+  expect(await app.page.getByRole('menu').count()).toBe(0)
+})
+
+test('typing ends when a reload brings another row to its place', async () => {
+  await showInViewer(app, 'sorted')
+  const running = app.run('while (!file.exists("on")) Sys.sleep(0.02); sorted <- sorted[3:1, ]; View(sorted)')
+  await app.page.locator('[aria-label="R Console"][aria-busy="true"]').waitFor()
+  const seen = await grid.column(1)
+  await grid.open(1, 2)
+  await app.page.keyboard.type('99')
+  writeFileSync(join(app.dir, 'on'), '')
+  await running
+  await expect.poll(() => grid.column(1)).toEqual(seen.toReversed())
+  expect(await grid.field.count()).toBe(0)
 })
 
 test('a selection ends when a reload finds other rows at its places', async () => {
@@ -262,25 +282,10 @@ test('a selection ends when a reload finds other rows at its places', async () =
   await grid.rename(2, 'n')
   await cleared()
   await inR('names(shuffled)').toBe('s n more')
-})
 
-test('a column that the console has recomputed moves no row, and its old values are not replaced', async () => {
-  await showInViewer(app, 'scaled')
-  await grid.button('Select rows').click()
-  await grid.rowNumber(2).click()
-  await grid.button('Row selection active — click to deactivate').click()
-  const recompute = () => app.run('scaled$n <- scaled$n * 2')
-  await recompute()
-  await grid.edit(2, 2, 'y')
-  await inR('scaled$k').toBe('x y x')
-  await grid.rename(2, 'm')
-  await inR('names(scaled)').toBe('s m n')
-  await grid.button('Clear selection').waitFor()
-
-  await recompute()
-  await grid.edit(2, 3, '9')
-  await lastEntry('error').toContain('scaled has changed in R')
-  await inR('scaled$n').toBe('4 8 12')
+  await select()
+  await app.run('shuffled <- shuffled[3:1, ]; View(shuffled)')
+  await cleared()
 })
 
 test('a time that reads otherwise beside its neighbours is no change', async () => {

@@ -27,6 +27,8 @@
 }
 
 .cell_texts <- function(x) {
+  # Hmisc puts this class before a column's own.
+  if (inherits(x, "labelled")) class(x) <- setdiff(class(x), "labelled")
   if (length(dim(x)) > 1L) return(.format_nested_rows(x))
   if (inherits(x, "sfc")) return(vapply(unclass(x), .format_geometry, ""))
   if (inherits(x, "geos_geometry")) return(.format_geos(x))
@@ -37,6 +39,8 @@
     identical(class(x), "difftime")
   if (!is_bare) {
     text <- .or_else(trimws(.dispatch_globally(format, x)))
+    # R gives a time of day as many decimals as its neighbours need, which an edit of one of these would change.
+    if (inherits(x, "hms")) text <- sub("[.]0+$|([.]\\d*[1-9])0+$", "\\1", text)
     if (length(text) == length(x)) return(replace(text, is.na(x), NA))
   }
   x <- unclass(x)

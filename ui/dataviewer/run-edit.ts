@@ -9,15 +9,15 @@ import { inTurn } from '@/core/r/turns'
 import { useSessionStore } from '@/core/stores/session'
 import { useSelectionStore } from '@/layers/selection-store'
 import { CHUNK_SIZE, chunkOf } from './grid/geometry'
-import { keptPlaces, type SeenRow, sameOutline, sameRow } from './grid/seen'
+import { type SeenRow, sameOutline, sameRow } from './grid/seen'
 import type { Page, Sheet } from './grid/sheet'
 import { refuse, type ViewedObject } from './viewed-object'
 
 /**
- * What a change relies on besides the columns: ascending rows that it names, the column in which it replaces their values,
- * a name that no column may have. `reloads` is false when the sheet goes on as it is.
+ * What a change relies on besides the columns: ascending rows that it names, a name that no column may have. `reloads` is
+ * false when the sheet goes on as it is.
  */
-export type Premises = { rows?: readonly number[]; column?: number; freeName?: string; reloads?: false }
+export type Premises = { rows?: readonly number[]; freeName?: string; reloads?: false }
 
 type Seen = { row: number; cells: SeenRow }
 
@@ -44,7 +44,7 @@ function withWitnesses(sheet: Sheet, rows: readonly number[]): readonly number[]
 }
 
 /** Remembers what the sheet shows now; the function returned asks R whether that still holds. */
-function remember(sheet: Sheet, { rows = [], column, freeName }: Premises): () => Promise<boolean> {
+function remember(sheet: Sheet, { rows = [], freeName }: Premises): () => Promise<boolean> {
   const { state } = sheet
   const byChunk = new Map<number, Seen[]>()
   for (const row of withWitnesses(sheet, rows)) {
@@ -63,13 +63,7 @@ function remember(sheet: Sheet, { rows = [], column, freeName }: Premises): () =
     const start = chunkOf(first) * CHUNK_SIZE
     const chunk = await sheet.read(start, CHUNK_SIZE)
     if ('error' in chunk) return false
-    const isInPlace = keptPlaces([...state.chunks.values()].flat(), state.chunks.get(chunkOf(first)) ?? [], chunk.rows)
-    return seen.every(({ row, cells }) => {
-      const now = chunk.rows[row - start]
-      if (sameRow(cells, [page.rows[row - first], now])) return true
-      const replacesUnseen = column !== undefined && cells[column] !== null && cells[column] !== now?.cells[column]
-      return !replacesUnseen && isInPlace(row - start)
-    })
+    return seen.every(({ row, cells }) => sameRow(cells, [page.rows[row - first], chunk.rows[row - start]]))
   }
 
   return async function holds(): Promise<boolean> {

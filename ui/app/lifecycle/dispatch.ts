@@ -3,11 +3,12 @@ import { rName } from '@/core/r/code'
 import type { EnvironmentEntry, PackageLibrary } from '@/core/r/protocol'
 import { consoleError } from '@/core/r/run'
 import { isText, member } from '@/core/records'
-import { triggerDataViewerRefresh } from '@/core/refresh-registry'
+import { dataViewerHoldsRows, triggerDataViewerRefresh } from '@/core/refresh-registry'
 import { openDataViewer } from '@/core/stores/editor'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { usePackagesStore } from '@/core/stores/packages'
 import { useSessionStore } from '@/core/stores/session'
+import { useSelectionStore } from '@/layers/selection-store'
 import { isPlotStored } from '@/plots/history'
 import { showWidget, usePlottingStore } from '@/plots/store'
 import { renewInvalidatedRaster } from '@/styling/raster-layers'
@@ -17,6 +18,13 @@ const isViewed = (data: unknown): data is { name: string; env: string; class: st
   ['name', 'env', 'class'].every((field) => isText(member(data, field)))
 const hasLibraries = (data: unknown): data is { libraries: PackageLibrary[] } =>
   Array.isArray(member(data, 'libraries'))
+
+/** The tab may have been open, with older rows. It reloads itself when other ones are at the selected places by now. */
+async function reloadViewer(accessPath: string, envName: string) {
+  const selected = useSelectionStore.getState().getSelection(accessPath, envName)
+  const isSame = selected.length === 0 || (await dataViewerHoldsRows(accessPath, envName, selected))
+  if (isSame) triggerDataViewerRefresh(accessPath, envName)
+}
 
 /** Hands a message of the R session to the store it concerns. Whatever else carries text goes to the console. */
 export function dispatchMessage(type: string, text: string, data: unknown): void {
@@ -37,8 +45,7 @@ export function dispatchMessage(type: string, text: string, data: unknown): void
     showWidget(widgetId)
   } else if (type === 'view' && isViewed(data)) {
     openDataViewer(data.name, data.env, data.class, rName(data.name))
-    // The tab may have been open, with older rows.
-    triggerDataViewerRefresh(rName(data.name), data.env)
+    void reloadViewer(rName(data.name), data.env)
   } else if (type === 'raster_layer_invalidated' && isText(layerId)) {
     void renewInvalidatedRaster(layerId)
   } else if (type === 'failure') {

@@ -23,17 +23,3 @@ export function sameRow(seen: SeenRow, readings: readonly (Row | undefined)[]): 
     text === null || readings.some((row) => row?.cells[column] === text)
   return readings.every(Boolean) && seen.every(agrees)
 }
-
-/**
- * For when columns were recomputed: tells of a chunk's row whether it is still in its place. The columns that are as they
- * were must tell it from all other rows held, which they don't once the table was sorted.
- */
-export function keptPlaces(held: readonly Row[], chunk: readonly Row[], now: readonly Row[]): (row: number) => boolean {
-  const isKept = (column: number) => chunk.every(({ cells }, row) => cells[column] === now[row]?.cells[column])
-  const kept = chunk[0]?.cells.flatMap((_, column) => (isKept(column) ? column : [])) ?? []
-  const isAlike = (a: Row) => (b: Row) => kept.every((column) => a.cells[column] === b.cells[column])
-  return (row) => {
-    const own = chunk[row]
-    return own !== undefined && kept.length > 0 && held.filter(isAlike(own)).length === 1
-  }
-}

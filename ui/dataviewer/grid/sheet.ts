@@ -1,7 +1,7 @@
 import { createStore } from 'zustand'
 import { type Column, isNumberColumn } from '@/core/column-types'
 import { CHUNK_SIZE, chunkOf, estimateColWidth, MIN_COL_WIDTH, moveItem } from './geometry'
-import type { SeenRow } from './seen'
+import { type SeenRow, sameRow } from './seen'
 
 /** `key` names the row in a database. It lives with the cells, so that the two can never drift apart. */
 export type Row = { cells: readonly string[]; key: number | null }
@@ -93,6 +93,12 @@ export class Sheet {
 
   seenRow(row: number): SeenRow | undefined {
     return this.row(row)?.cells.map((text, column) => (this.lastEdit.has(`${row}:${column}`) ? null : text))
+  }
+
+  /** Whether what a reload has brought to that place is still the row that was seen there. */
+  stillShows(row: number, seen: SeenRow | undefined): boolean {
+    const now = this.row(row)
+    return !seen || !now || sameRow(seen, [now])
   }
 
   /** Whether a held row has that text in the column. */

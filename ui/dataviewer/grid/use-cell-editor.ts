@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { isGeomColumn } from '@/core/column-types'
 import { type Direction, nextCell } from './geometry'
+import type { SeenRow } from './seen'
 import type { CellChange, Sheet } from './sheet'
 import type { ShownRows } from './shown-rows'
 
@@ -29,15 +30,17 @@ type Options = {
 }
 
 export function useCellEditor({ sheet, shown, write, onPastEnd }: Options): CellEditor {
-  const [cell, setCell] = useState<EditedCell | null>(null)
+  const [cell, setCell] = useState<(EditedCell & { seen: SeenRow | undefined }) | null>(null)
+  const open = (to: EditedCell | null) => setCell(to && { ...to, seen: sheet.seenRow(to.row) })
 
   // When the rows or the columns become others, the editor would stand on a cell that it was not opened on.
   useEffect(
     () =>
-      sheet.store.subscribe(({ columns, timesOutdated }, before) => {
+      sheet.store.subscribe(({ columns, chunks, timesOutdated }, before) => {
         if (timesOutdated !== before.timesOutdated) setCell(null)
-        if (columns === before.columns) return
-        setCell((open) => (open && columns[open.column]?.name === before.columns[open.column]?.name ? open : null))
+        if (columns === before.columns && chunks === before.chunks) return
+        const sameColumn = (column: number) => columns[column]?.name === before.columns[column]?.name
+        setCell((cell) => (cell && sameColumn(cell.column) && sheet.stillShows(cell.row, cell.seen) ? cell : null))
       }),
     [sheet],
   )
@@ -65,9 +68,9 @@ export function useCellEditor({ sheet, shown, write, onPastEnd }: Options): Cell
       void sheet.handleCellEdit(change, () => write(change))
     }
     const next = direction ? neighbour(cell, direction) : null
-    setCell(next)
+    open(next)
     if (!next && direction === 'down') onPastEnd?.(cell)
   }
 
-  return { cell, open: setCell, commitAndMove, close: () => setCell(null) }
+  return { cell, open, commitAndMove, close: () => setCell(null) }
 }

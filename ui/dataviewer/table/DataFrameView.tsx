@@ -1,12 +1,12 @@
 import { Database } from 'lucide-react'
 import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { Column } from '@/core/column-types'
 import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { ContextMenu, type ContextMenuItem } from '@/core/components/ContextMenu'
 import { AddColumnDialog } from '../add-column/AddColumnDialog'
 import { Grid, type GridHandle } from '../grid/Grid'
 import type { RowGestures } from '../grid/GridRow'
-import { sameNames } from '../grid/sheet'
+import type { SeenRow } from '../grid/seen'
+import { type SheetState, sameNames } from '../grid/sheet'
 import { ViewFrame } from '../grid/ViewFrame'
 import { rowsAsSeen } from '../run-edit'
 import type { ViewedObject } from '../viewed-object'
@@ -24,25 +24,31 @@ import { useTableEditor } from './use-table-editor'
 
 type Props = { object: ViewedObject; onClassChange(cls: string): void }
 
-/** Its items name the columns by number, so it goes with the `columns` that it was opened on. */
-type OpenedMenu = { x: number; y: number; items: ContextMenuItem[]; columns: readonly Column[] }
+/** Its items name columns and rows by number, so it goes with what the sheet showed when it was opened. */
+type OpenedMenu = { x: number; y: number; items: ContextMenuItem[]; shown: SheetState; row: number; seen?: SeenRow }
 
 export function DataFrameView({ object, onClassChange }: Props) {
   const grid = useRef<GridHandle>(null)
   const [menu, setMenu] = useState<OpenedMenu | null>(null)
   const [adding, setAdding] = useState(false)
-  const openMenu: OpenMenu = (event, items) => {
+  const openMenu: OpenMenu = (event, items, row = -1) => {
     event.preventDefault()
-    setMenu({ x: event.clientX, y: event.clientY, items, columns: state.columns })
+    setMenu({ x: event.clientX, y: event.clientY, items, shown: state, row, seen: sheet.seenRow(row) })
   }
 
   const [sheet, state] = useTable(object)
+  const isCurrent = ({ shown, row, seen }: OpenedMenu) =>
+    shown.timesOutdated === state.timesOutdated &&
+    sameNames(shown.columns, state.columns) &&
+    sheet.stillShows(row, seen)
+  if (menu && !isCurrent(menu)) setMenu(null)
+
   const operations = tableOperations(object, sheet)
   const selection = useRowSelection(object, state.totalRows, grid)
   const map = useMapLinks(object, sheet, grid, openMenu)
   const { editor, prompt } = useTableEditor(object, sheet, operations, selection)
   const columnDrag = useColumnDrag(operations.moveColumn)
-  const rowDrag = useRowDrag(grid, operations.moveRow)
+  const rowDrag = useRowDrag(grid, sheet, operations.moveRow)
 
   // A table becomes an sf object with its first geometry column, and stops being one with its last.
   const [currentClass] = state.classes
@@ -53,13 +59,14 @@ export function DataFrameView({ object, onClassChange }: Props) {
 
   function openRowMenu(event: MouseEvent, row: number) {
     const { rows } = selection
-    openMenu(event, [
+    const items = [
       ...(map.hasLayer ? [{ label: 'Zoom to this row', onClick: () => map.zoomToRows([row]) }] : []),
       { label: 'Delete Row', onClick: () => operations.handleDeleteRow(row) },
       ...(rows.length > 0
         ? [{ label: `Delete Rows (${rows.length})`, onClick: () => operations.handleDeleteRows(rows) }]
         : []),
-    ])
+    ]
+    openMenu(event, items, row)
   }
 
   const gestures: RowGestures = {
@@ -111,9 +118,7 @@ export function DataFrameView({ object, onClassChange }: Props) {
           />
         )}
       />
-      {menu && sameNames(menu.columns, state.columns) && (
-        <ContextMenu x={menu.x} y={menu.y} items={menu.items} onClose={() => setMenu(null)} />
-      )}
+      {menu && <ContextMenu x={menu.x} y={menu.y} items={menu.items} onClose={() => setMenu(null)} />}
       {prompt && (
         <ConfirmDialog title="Add New Row?" confirmLabel="Yes" cancelLabel="No" {...prompt}>
           You've reached the end of the table. Add a new empty row?

@@ -37,7 +37,6 @@ export function objectSource(object: ViewedObject, sheet: Sheet): TableSource {
     writeCell: ({ row, column, text }) =>
       edit(() => tableCellCode(table, row, column, { text, seen: sheet.holds(column, text) }), {
         rows: [row],
-        column,
         reloads: false,
       }),
     renameColumn: (column, name) => edit(() => renameColumnCode(table, column, name)),

@@ -2,6 +2,7 @@ import { type MouseEvent, type RefObject, useRef, useState } from 'react'
 import { startDrag } from '@/core/components/drag'
 import type { GridHandle } from '../grid/Grid'
 import { dropIndex } from '../grid/geometry'
+import type { Sheet } from '../grid/sheet'
 
 const DOUBLE_PRESS_MS = 400
 const DRAG_THRESHOLD = 5
@@ -54,12 +55,13 @@ export function useColumnDrag(onMove: Move) {
 }
 
 /** A row is dragged by its number. */
-export function useRowDrag(grid: RefObject<GridHandle | null>, onMove: Move) {
+export function useRowDrag(grid: RefObject<GridHandle | null>, sheet: Sheet, onMove: Move) {
   const [drag, setDrag] = useState<{ from: number; gap: number } | null>(null)
 
   function startRowReorder(press: MouseEvent, from: number) {
     // The drag keeps the focus from moving, and an open editor has to write before its row does.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    const { timesOutdated } = sheet.state
     let gap: number | null = null
     startDrag(press, {
       cursor: 'grabbing',
@@ -72,6 +74,8 @@ export function useRowDrag(grid: RefObject<GridHandle | null>, onMove: Move) {
       },
       onEnd() {
         setDrag(null)
+        // What the editor wrote may have been refused, and another row stands there now.
+        if (sheet.state.timesOutdated !== timesOutdated) return
         if (gap !== null && dropIndex(from, gap) !== from) onMove(from, dropIndex(from, gap))
       },
     })

@@ -18,7 +18,8 @@ import { ifAsSeen } from '../run-edit'
 import type { ViewedObject } from '../viewed-object'
 import { datasetOf } from './source'
 
-export type OpenMenu = (event: MouseEvent, items: ContextMenuItem[]) => void
+/** `row` is the one that the items are about. */
+export type OpenMenu = (event: MouseEvent, items: ContextMenuItem[], row?: number) => void
 export type MapLinks = ReturnType<typeof useMapLinks>
 
 const typeChoices = (choose: (type: GeometryFamily) => void) =>
@@ -78,7 +79,7 @@ export function useMapLinks(
     const action = family
       ? { onClick: () => draw(row, column, family) }
       : { submenu: typeChoices((type) => draw(row, column, type)) }
-    openMenu(event, [{ label: 'Draw Geometry', ...action }])
+    openMenu(event, [{ label: 'Draw Geometry', ...action }], row)
   }
 
   return {
