@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Route } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { rStr } from '@/core/r/code'
 import { type App, launchApp } from './support/app'
@@ -76,6 +77,18 @@ test('a stored table of a million rows is edited in place', async () => {
   await expect.poll(async () => (await grid.column(1)).slice(0, 3)).toEqual(['1', '2', '30001'])
   await grid.edit(3, 2, '')
   await expect.poll(() => app.r('cat(sum(is.na(dplyr::pull(stored, weight))), "\\n")')).toBe('1')
+})
+
+test('an edit that finds its table overwritten is refused: the keys are those of other rows', async () => {
+  const { handle } = await ask<{ handle: string }>('/db/open', { filePath })
+  async function overwriteFirst(route: Route) {
+    await ask('/db/import-object', { handle, sourceVarName: 'stored', targetName: 'big' })
+    await route.continue()
+  }
+  await app.page.route('**/dataset/update-cell', overwriteFirst, { times: 1 })
+  await grid.edit(3, 2, '7')
+  await expect.poll(errors).toContainEqual(expect.stringContaining('big was overwritten'))
+  await grid.field.waitFor({ state: 'detached' })
 })
 
 test('after a crash of R, the tabs of vanished objects close and the others can be tried again', async () => {

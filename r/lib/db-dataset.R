@@ -98,7 +98,8 @@
     stored <- .tvik_stored_geometry_types(meta)
     types[[meta$geometry_column]] <- paste0("sfc_", if (length(stored) == 1L) stored else "GEOMETRY")
   }
-  c(.tvik_grid(columns, nrow(page$rows), types), list(totalRows = page$total, pkColumn = meta$pk_column))
+  about <- list(totalRows = page$total, pkColumn = meta$pk_column, storedAt = meta$row$created_at)
+  c(.tvik_grid(columns, nrow(page$rows), types), about)
 }
 
 .tvik_preview <- function(meta, body) {

@@ -209,6 +209,10 @@ handle_db_recents_add <- function(body) {
 
 .tvik_operate <- function(body, operation) {
   meta <- .tvik_request_meta(body)
+  # In a table that has been overwritten, the keys that were shown are those of other rows.
+  if (!identical(body[["storedAt"]] %||% meta$row$created_at, meta$row$created_at)) {
+    stop(meta$name, " was overwritten after it was shown, so this edit was not made. Please repeat it.", call. = FALSE)
+  }
   operate <- .tvik_translator(meta)[[operation]] %||% stop(operation, " not supported for ", meta$kind, call. = FALSE)
   operate(meta, body)
 }

@@ -28,7 +28,8 @@
 # `data` can be a whole object; it comes along only as the `shape` of a table.
 .tvik_obj_row <- function(con, name) {
   row <- .tvik_query(
-    con, "SELECT * EXCLUDE (data, created_at), data IS NOT NULL AS has_data,",
+    con, "SELECT * EXCLUDE (data) REPLACE (coalesce(CAST(created_at AS VARCHAR), '') AS created_at),",
+    "data IS NOT NULL AS has_data,",
     "CASE WHEN table_name IS NOT NULL THEN data END AS shape FROM _tvik_objects WHERE name =", .tvik_literal(name)
   )
   if (nrow(row) > 0L) as.list(row)

@@ -194,7 +194,8 @@ export type DatabaseObject = {
   editable: boolean | null
 }
 
-export type DatasetRef = { handle: string; name: string }
+/** An edit that says when the table it is meant for was stored is refused if it has been overwritten since. */
+export type DatasetRef = { handle: string; name: string; storedAt?: string }
 /** `inProject` is the place of a file below its project's folder, by which it is found after both were moved. */
 export type DatabaseBinding = { filePath: string; inProject?: string; proxies: { varName: string; name: string }[] }
 export type ProxyRecord = { filePath: string | null; inProject?: string; varName: string; name: string }
@@ -203,7 +204,7 @@ export type DatabaseCell = string | number | boolean | null
 export type DatabaseRows = { columns: ColumnInfo[]; rows: DatabaseCell[][] }
 /** The first rows of a query; `sfColumn` is the first column that holds geometries in the database. */
 export type QueryRows = DatabaseRows & { sfColumn: string | null }
-export type DatasetChunk = DatabaseRows & { totalRows: number; pkColumn: string }
+export type DatasetChunk = DatabaseRows & { totalRows: number; pkColumn: string; storedAt: string }
 /** `hasCurves`: the table keeps exact curves, in this box or elsewhere. */
 export type DatasetTile = { geojson: FeatureCollection<Geometry | null>; truncated: boolean; hasCurves?: boolean }
 export type GeometryEdit = { rowId: number; wkt: string; wktTrue?: string }

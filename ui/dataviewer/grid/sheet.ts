@@ -12,6 +12,8 @@ export type Outline = {
   totalRows: number
   classes: readonly string[]
   sfColumn: string | null
+  /** Of a database table, whose keys name other rows once it has been stored anew. */
+  storedAt?: string
 }
 
 export type Page = Outline & { rows: readonly Row[] }
@@ -168,8 +170,10 @@ export class Sheet {
   private accept(chunk: number, { rows, ...outline }: Page) {
     const held = this.state
     const sameColumns = sameNames(held.columns, outline.columns)
+    const { storedAt = outline.storedAt } = held
+    const isOverwritten = outline.storedAt !== undefined && outline.storedAt !== storedAt
     // When the object has changed its shape, the other chunks describe something that is gone.
-    const sameShape = sameColumns && held.totalRows === outline.totalRows
+    const sameShape = !isOverwritten && sameColumns && held.totalRows === outline.totalRows
     if (!sameShape) this.load.answered.clear()
     this.load.answered.add(chunk)
 
@@ -185,6 +189,7 @@ export class Sheet {
     }
     this.store.setState({
       ...outline,
+      timesOutdated: held.timesOutdated + Number(isOverwritten),
       chunks: new Map(sameShape ? held.chunks : []).set(chunk, rows),
       colOrder: sized > 0 ? held.colOrder : outline.columns.map((_, index) => index),
       colWidths: outline.columns.map(widthOf),

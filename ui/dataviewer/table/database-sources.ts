@@ -19,7 +19,7 @@ const KEY_PAGE = 20_000
 const cellText = (cell: DatabaseCell) => (cell === null ? 'NA' : String(cell))
 
 /** The key column is not shown: its value travels with each row. */
-function datasetPage({ columns, rows, totalRows, pkColumn }: DatasetChunk): Page {
+function datasetPage({ columns, rows, totalRows, pkColumn, storedAt }: DatasetChunk): Page {
   const keyIndex = columns.findIndex(({ name }) => name === (pkColumn ?? DEFAULT_KEY_COLUMN))
   const isShown = (_: unknown, index: number) => index !== keyIndex
   const keyOf = (cells: DatabaseCell[]) => {
@@ -30,6 +30,7 @@ function datasetPage({ columns, rows, totalRows, pkColumn }: DatasetChunk): Page
     ...IN_DATABASE,
     columns: columns.filter(isShown),
     totalRows,
+    storedAt,
     rows: rows.map((cells) => ({ cells: cells.filter(isShown).map(cellText), key: keyOf(cells) })),
   }
 }
@@ -54,8 +55,9 @@ async function keysOf(rows: readonly number[], sheet: Sheet, read: ReadPage): Pr
 }
 
 /** A table of a project database, changed in place through the dataset routes. */
-export function datasetSource(dataset: DatasetRef, sheet: Sheet): TableSource {
-  const { columns } = sheet.state
+export function datasetSource(current: DatasetRef, sheet: Sheet): TableSource {
+  const { columns, storedAt } = sheet.state
+  const dataset = { ...current, storedAt }
   const nameOf = (column: number) => columns[column]?.name ?? ''
   const noRoute = (what: string) => refuse(`Cannot ${what} in a database table. Load it into R to do that.`)
 
@@ -66,7 +68,7 @@ export function datasetSource(dataset: DatasetRef, sheet: Sheet): TableSource {
   }
 
   const read: ReadPage = async (offset, limit) => {
-    const reply = await rClient.datasetPreview(dataset, { offset, limit })
+    const reply = await rClient.datasetPreview(current, { offset, limit })
     return reply.success ? datasetPage(reply) : reply
   }
 

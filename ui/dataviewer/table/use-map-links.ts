@@ -57,13 +57,18 @@ export function useMapLinks(
     if (isListed) grid.current?.bringIntoView(drawnRow)
   }, [drawnRow, isListed, grid])
 
+  function shownDataset() {
+    const dataset = datasetOf(object)
+    return dataset && { ...dataset, storedAt: sheet.state.storedAt }
+  }
+
   const target = ({ name, type }: Column, geometryType: GeometryFamily): GridColumn => ({
     accessPath,
     envName,
     columnName: name,
     colLib: isSfColumn(type) ? 'sf' : 'geos',
     geometryType,
-    dataset: datasetOf(object),
+    dataset: shownDataset(),
   })
 
   async function draw(row: number, column: Column, type: GeometryFamily) {

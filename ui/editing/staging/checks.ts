@@ -75,8 +75,8 @@ export async function checkRowsUnchanged(target: EditTarget, rows = stagedRows(t
   return column
 }
 
-export async function checkDatasetEditable(target: EditedColumn, { handle, name }: DatasetRef) {
-  const reply = await rClient.datasetHasZM({ handle, name })
+export async function checkDatasetEditable(target: EditedColumn, { handle, name, storedAt }: DatasetRef) {
+  const reply = await rClient.datasetHasZM({ handle, name, storedAt })
   if (!reply.success) throw new Error(reply.error)
   checkTwoDimensional(target, reply.hasZM)
   return reply
