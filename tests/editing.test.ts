@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type App, launchApp } from './support/app'
@@ -350,6 +351,50 @@ test('clicks add points, whose edits follow a row deleted in the grid; a picked 
   expect(await json('vertices(roads)')).toEqual(
     [moved, ...clicks.map(({ place }) => place)].map((place) => near(place, 9)),
   )
+})
+
+/** Runs in the page: its requests have a hundredth of their time, until the returned function is called. */
+function shortenMinutes(): () => void {
+  const { prototype } = XMLHttpRequest
+  const timeout = Object.getOwnPropertyDescriptor(prototype, 'timeout') ?? {}
+  Object.defineProperty(prototype, 'timeout', {
+    ...timeout,
+    set(ms) {
+      timeout.set?.call(this, ms / 100)
+    },
+  })
+  return () => void Object.defineProperty(prototype, 'timeout', timeout)
+}
+
+/** Runs in the page: resolves when a request that R doesn't answer has taken a minute. */
+const untilTimeout = (url: string) =>
+  new Promise<void>((resolve) => {
+    const request = new XMLHttpRequest()
+    request.open('GET', url)
+    request.timeout = 60_000
+    request.ontimeout = () => resolve()
+    request.send()
+  })
+
+test('a point that is clicked while R computes for more than a minute waits for it', async () => {
+  await startWith('roads <- sf::st_as_sf(data.frame(x = 7:8, y = 46), coords = 1:2, crs = 4326)', 'roads')
+  await map.button('Edit').click()
+  await map.ribbon.getByRole('button', { name: 'Add Point(s)' }).click()
+  await map.inSession()
+
+  const restore = await app.page.evaluateHandle(shortenMinutes)
+  const running = app.run('while (!file.exists("go")) Sys.sleep(0.02)')
+  await app.page.locator('[aria-label="R Console"][aria-busy="true"]').waitFor()
+  const asked = app.page.waitForRequest('**/spatial/column')
+  await map.click([7.5, 46.2])
+  await asked
+  await app.page.evaluate(untilTimeout, `${(await app.rServer()).address}/health`)
+  writeFileSync(join(app.dir, 'go'), '')
+  await running
+  await restore.evaluate((restore) => restore())
+  await map.button('Save Edits (2)').waitFor()
+  await map.ribbon.getByRole('button', { name: 'End Draw' }).click()
+  await map.save()
 })
 
 test('an edited line stays as it is when the question for another is left for a session', async () => {

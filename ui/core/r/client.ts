@@ -190,16 +190,16 @@ export class RClient extends RTransport {
     return this.post<P.StampedGeoJSON>('/spatial/geojson', { name, envName, stamp }, UNLIMITED)
   }
   spatialWkt(name: string, envName: string, row: number, column?: string) {
-    return this.post<{ wkt: string }>('/spatial/wkt', { name, envName, row, column }, 15 * SECOND)
+    return this.post<{ wkt: string }>('/spatial/wkt', { name, envName, row, column }, UNLIMITED)
   }
   describeGeometryColumn(accessPath: string, envName: string, column: string) {
-    return this.post<P.GeometryColumnInfo>('/spatial/column', { accessPath, envName, column })
+    return this.post<P.GeometryColumnInfo>('/spatial/column', { accessPath, envName, column }, UNLIMITED)
   }
   placeGeometries(accessPath: string, envName: string, column: string, edits: P.RowGeometry[]) {
-    return this.post<{ edits: P.RowGeometry[] }>('/spatial/place', { accessPath, envName, column, edits }, 2 * MINUTE)
+    return this.post<{ edits: P.RowGeometry[] }>('/spatial/place', { accessPath, envName, column, edits }, UNLIMITED)
   }
   recognizeRows(accessPath: string, envName: string, column: string, rows: { row: number; mark?: string }[]) {
-    return this.post<{ rows: P.RecognizedRow[] }>('/spatial/rows', { accessPath, envName, column, rows })
+    return this.post<{ rows: P.RecognizedRow[] }>('/spatial/rows', { accessPath, envName, column, rows }, UNLIMITED)
   }
   selectionQuery(query: P.SelectionQuery) {
     return this.post<{ rowIndices: number[] }>('/selection/query', query)
@@ -311,10 +311,10 @@ export class RClient extends RTransport {
     return this.editDataset<{ applied: number }>('update-geometry', ref, { edits })
   }
   datasetRowWkt(ref: P.DatasetRef, rowId: number) {
-    return this.dataset<{ wkt: string | null; hasCurve: boolean }>('row-wkt', ref, { rowId })
+    return this.dataset<{ wkt: string | null; hasCurve: boolean }>('row-wkt', ref, { rowId }, UNLIMITED)
   }
   datasetHasZM(ref: P.DatasetRef) {
-    return this.dataset<{ hasZM: boolean; projected: boolean }>('has-zm', ref, {})
+    return this.dataset<{ hasZM: boolean; projected: boolean }>('has-zm', ref, {}, UNLIMITED)
   }
   datasetCollect(ref: P.DatasetRef, options: { varName?: string; bbox?: P.Bbox } = {}) {
     return this.dataset<{ nRows?: number; varName?: string; kind?: 'raster' }>('collect', ref, options, UNLIMITED)
