@@ -103,7 +103,8 @@ handle_data_layout <- function(body) {
     found <- .delimited_arguments(lines, options)
     lists <- list(
       col_names = as.list(found$col.names), col_classes = as.list(found$colClasses),
-      thousands = as.list(.columns_with_thousands(lines, options, found)), blank_lines_skip = found$blank.lines.skip
+      thousands = as.list(.columns_with_thousands(lines, options, found)), blank_lines_skip = found$blank.lines.skip,
+      encoding_advice = .encoding_advice(lines, options)
     )
     .success_response(layout = c(found[names(found) %in% c("quote", "header", "skip")], Filter(length, lists)))
   })

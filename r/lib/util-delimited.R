@@ -11,7 +11,7 @@ tervik_read_csv <- function(source, sep = ",") {
     if (is.raw(source)) writeBin(source, path) else .download_text(source, path)
   }
   start <- .with_connection(gzfile(path, "rb"), function(connection) readBin(connection, "raw", 1e4L))
-  is_wide <- list(start[1:2]) %in% list(as.raw(c(0xff, 0xfe)), as.raw(c(0xfe, 0xff)))
+  is_wide <- .is_wide(start)
   if (!is_wide && any(start == 0L)) .reader_stop("The answer is not plain text. It may be an archive or a workbook.")
   options <- list(header = TRUE, skip = 0L, sep = sep, na_strings = "NA", encoding = if (is_wide) "UTF-16" else "UTF-8")
   lines <- .read_delimited_lines(path, options)
@@ -32,6 +32,9 @@ tervik_read_csv <- function(source, sep = ",") {
   httr2::req_perform(.reader_request(url, timeout = 600), path = path)
 }
 
+# Whether the first bytes of a text are the mark of UTF-16.
+.is_wide <- function(bytes) list(bytes[1:2]) %in% list(as.raw(c(0xff, 0xfe)), as.raw(c(0xfe, 0xff)))
+
 .with_connection <- function(connection, read) {
   on.exit(close(connection))
   read(connection)
@@ -48,10 +51,8 @@ tervik_read_csv <- function(source, sep = ",") {
   if (is.na(first) || nchar(options$sep, "bytes") > 1L) return(list())
   # Between blanks, R can't count cells up to the middle of a quotation.
   if (!whole && !nzchar(options$sep)) return(list())
-  # R can't make names of such a header. Only of UTF-8 is nothing converted.
-  if (options$header && !validUTF8(lines[first])) {
-    stop("Line ", first, " is not written in UTF-8. Choose another encoding, such as Latin-1.", call. = FALSE)
-  }
+  # R can't make names of such a header.
+  if (options$header && !validUTF8(lines[first])) stop(.encoding_advice(lines, options), call. = FALSE)
   if (startsWith(lines[first], "\ufeff")) lines[first] <- substring(lines[first], 2L)
 
   table <- .delimited_table(lines, first, options, "\"")
@@ -70,10 +71,25 @@ tervik_read_csv <- function(source, sep = ",") {
   arguments
 }
 
-# read.csv() with such `options` and `arguments`. `...` is what to read.
-.read_delimited <- function(..., options, arguments = list()) {
+# What to do about the first line that is not in UTF-8. Of any other encoding, the lines have been converted.
+.encoding_advice <- function(lines, options) {
+  line <- match(FALSE, validUTF8(lines) | seq_along(lines) <= options$skip)
+  if (is.na(line)) return(NULL)
+  other <- if (.is_wide(charToRaw(lines[1L]))) "UTF-16" else "Latin-1"
+  paste0("Line ", line, " is not written in UTF-8. Load the file with another encoding, such as ", other, ".")
+}
+
+# read.csv() with such `options` and `arguments`. `text` are the lines to read.
+.read_delimited <- function(text, options, arguments = list()) {
   call <- list(header = options$header, skip = options$skip, sep = options$sep, na.strings = options$na_strings)
-  do.call(utils::read.csv, c(list(...), utils::modifyList(call, arguments)))
+  tryCatch(
+    do.call(utils::read.csv, c(list(text = text), utils::modifyList(call, arguments))),
+    error = function(e) {
+      # R stops at a column whose first letter is in another encoding.
+      e$message <- paste(c(e$message, .encoding_advice(text, options)), collapse = "\n")
+      stop(e)
+    }
+  )
 }
 
 # The first `count` lines as UTF-8, as the load script decodes them (ui/import/load/formats.ts).

@@ -105,9 +105,13 @@ test_that("other files are read by arguments of their own, or refused with their
   )
   for (content in names(refused)) expect_match(layout_of(content), refused[[content]])
   expect_match(layout_of("\"Lee, Al\",5'11\",6'2\"\n", header = FALSE), "^Line 1 has a quotation mark")
-  western <- iconv("Höhe,n\n1,2\n", "UTF-8", "latin1", toRaw = TRUE)[[1L]]
-  expect_match(layout_of(western), "^Line 1 is not written in UTF-8. Choose another encoding")
+  western <- function(text) iconv(text, "UTF-8", "latin1", toRaw = TRUE)[[1L]]
+  expect_match(layout_of(western("Höhe,n\n1,2\n")), "^Line 1 is not written in UTF-8. Load the file with another")
   expect_equal(types_of(preview("table", "csv", encoding = "latin1")), c("Höhe" = "integer", n = "integer"))
+  expect_match(layout_of(iconv("\ufeffn\n1\n", "UTF-8", "UTF-16LE", toRaw = TRUE)[[1L]]), "such as UTF-16.$")
+  expect_length(layout_of(western("Höhe\nn\n1\n"), skip = 1), 0L)
+  expect_match(layout_of(western("town\nÉlan\n"))$encoding_advice, "^Line 2 is not written in UTF-8")
+  expect_match(preview("table", "csv")$error, "\nLine 2 is not written in UTF-8")
   layout_of("a,b\n1,\"x\n")
   expect_match(preview("table", "csv")$error, "^Line 2 has a quotation mark")
 })

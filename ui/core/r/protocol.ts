@@ -167,6 +167,8 @@ export type DelimitedLayout = {
   col_classes?: Record<string, string>
   /** The columns with numbers like 1.234,5. */
   thousands?: string[]
+  /** What to tell the user of a file that isn't in UTF-8. */
+  encoding_advice?: string
 }
 /** A layer of a vector file. `rows` is null where R would have to read the whole file to count them. */
 export type FileLayer = { name: string; rows: number | null }

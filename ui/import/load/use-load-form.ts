@@ -72,7 +72,12 @@ async function runLoad(request: LoadRequest): Promise<RunResult> {
     if (!reply.success) return reply
     options = { ...options, layout: reply.layout }
   }
-  return runCode(buildLoadCode({ ...request, options }), { reportError: false })
+  const result = await runCode(buildLoadCode({ ...request, options }), { reportError: false })
+  const advice = options.layout?.encoding_advice
+  if (!advice) return result
+  if (!result.success) return { ...result, error: `${result.error}\n${advice}` }
+  consoleError(advice)
+  return result
 }
 
 export function useLoadForm(initialFilePath: string | null | undefined, onClose: () => void) {
