@@ -106,7 +106,7 @@ handle_data_layout <- function(body) {
       thousands = as.list(.columns_with_thousands(lines, options, found)), blank_lines_skip = found$blank.lines.skip,
       encoding_advice = .encoding_advice(lines, options)
     )
-    .success_response(layout = c(found[names(found) %in% c("quote", "header", "skip")], Filter(length, lists)))
+    .success_response(layout = c(found[names(found) %in% c("sep", "quote", "header", "skip")], Filter(length, lists)))
   })
 }
 

@@ -55,8 +55,12 @@ tervik_read_csv <- function(source, sep = ",") {
   if (options$header && !validUTF8(lines[first])) stop(.encoding_advice(lines, options), call. = FALSE)
   if (startsWith(lines[first], "\ufeff")) lines[first] <- substring(lines[first], 2L)
 
-  table <- .delimited_table(lines, first, options, "\"")
   arguments <- list()
+  if (options$sep == " " && .is_aligned(lines, options$header)) {
+    arguments$sep <- options$sep <- ""
+    if (!whole) return(arguments)
+  }
+  table <- .delimited_table(lines, first, options, "\"")
   if (.has_stray_quotes(table, whole)) {
     arguments$quote <- ""
     table <- .delimited_table(lines, first, options, "")
@@ -69,6 +73,22 @@ tervik_read_csv <- function(source, sep = ",") {
   arguments <- c(arguments, .column_arguments(table))
   arguments$colClasses <- c(arguments$colClasses, .long_columns(table, arguments$col.names))
   arguments
+}
+
+# Whether several blanks in a row only align the columns: taken as one, they give every row the same cells. So they do
+# where each row has an empty cell, but there single blanks divide the rows evenly too, and the lines differ in length.
+.is_aligned <- function(lines, has_header) {
+  if (!any(grepl("^ |  ", lines, useBytes = TRUE))) return(FALSE)
+  lines <- lines[grepl("[^ \t]", lines, useBytes = TRUE)]
+  is_row <- seq_along(lines) > has_header
+  is_even <- function(numbers) length(unique(numbers)) == 1L
+  width <- .count_cells(lines, "", "\"")
+  # The names of the rows have no header.
+  names <- if (has_header) width[is_row][1L] - width[1L] else 0L
+  if (!is_even(width[is_row]) || !names %in% 0:1) return(FALSE)
+  if (!is_even(.count_cells(lines, " ", "\"")[is_row])) return(TRUE)
+  # R writes a header in quotation marks, and then never aligns.
+  has_header && !startsWith(lines[1L], "\"") && is_even(nchar(lines, "width", allowNA = TRUE))
 }
 
 # What to do about the first line that is not in UTF-8. Of any other encoding, the lines have been converted.

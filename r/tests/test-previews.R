@@ -75,11 +75,14 @@ test_that("files that read.csv() gets right are left to it", {
   expect_length(layout_of("a note, and more, of it\n1,2\n", skip = 1, header = FALSE), 0L)
   expect_length(layout_of("x y\n1 5'11\"\n2 \"a b\"\n", sep = ""), 0L)
   expect_length(layout_of("x  y\nr1 1 2 \nr2 3 4 \n", sep = ""), 0L)
+  expect_length(layout_of(written(data.frame(age = 31:33, note = NA, town = "Bern"), na = ""), sep = " "), 0L)
 })
 
 test_that("other files are read by arguments of their own, or refused with their line", {
   expect_equal(layout_of("a,b,c\nAl,5'11\",6'2\"\nBo,5,6\n"), list(quote = ""))
   expect_equal(layout_of('a,b\n1,2" x 4"\n'), list(quote = ""))
+  expect_equal(layout_of("year temp rain\n2001 12.1  300\n2002  9.8 1200\n", sep = " "), list(sep = ""))
+  expect_equal(layout_of(paste0(paste(utils::capture.output(cars), collapse = "\n"), "\n"), sep = " "), list(sep = ""))
   expect_equal(layout_of('a,b\n1,The "Big" One\n2,"The" x\n'), list(quote = ""))
   expect_equal(
     layout_of("\na,b b\n1,10,\n2,20\n"),

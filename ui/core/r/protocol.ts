@@ -159,6 +159,8 @@ export type DataPreviewOptions = {
 export type DataPreview = { columns: ColumnInfo[]; is_spatial: boolean; sheet_names: string[] }
 /** The arguments that `read.csv` needs for a file. Those that are missing stay as the form has them. */
 export type DelimitedLayout = {
+  /** Empty where several blanks in a row align the columns. */
+  sep?: string
   quote?: string
   header?: boolean
   skip?: number

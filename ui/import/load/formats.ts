@@ -48,7 +48,7 @@ function delimited(fn: string, { hasSep = true } = {}): Reader {
       isWindows ? `text = enc2utf8(readLines(${path}, encoding = "latin1"))` : path,
       `header = ${rBool(layout.header ?? hasHeader)}`,
       `skip = ${layout.skip ?? skipRows}`,
-      hasSep && `sep = ${rStr(delimiter)}`,
+      hasSep && `sep = ${rStr(layout.sep ?? delimiter)}`,
       layout.quote !== undefined && `quote = ${rStr(layout.quote)}`,
       // `encoding` only marks the text; `fileEncoding` converts it.
       !isWindows && `${encoding === 'UTF-8' ? 'encoding' : 'fileEncoding'} = ${rStr(encoding)}`,
