@@ -117,8 +117,10 @@ tervik_read_esri_image <- function(service_url, bbox = NULL, bbox_sr = 4326, siz
   }
   cap <- pmin(c(service[["maxImageWidth"]] %||% Inf, service[["maxImageHeight"]] %||% Inf), .ARCGIS_CHUNK_PX)
   fetch <- function(chunk) {
+    # With square cells, rows of tiles wouldn't fit each other, and older versions of terra crash over them.
     url <- .reader_url(paste0(service_url, "/exportImage"), list(
       bbox = chunk$box, bboxSR = bbox_sr, imageSR = bbox_sr, size = chunk$pixels, format = "tiff", f = "image",
+      adjustAspectRatio = "false",
       interpolation = "RSP_BilinearInterpolation", pixelType = service[["pixelType"]], token = token
     ))
     .reader_open_raster(.reader_download(url, ".tif", "exportImage"))
