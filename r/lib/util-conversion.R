@@ -36,11 +36,9 @@ tervik_convert <- function(x, type, unreadable) {
   if (length(lost) > 0L) {
     problem <- paste0('"', x[lost[1L]], '" is not ', .READABLE[[type]], ".")
     if (missing(unreadable)) {
-      format <- switch(type, Date = ', format = "%d/%m/%Y"', POSIXct = ', format = "%d/%m/%Y %H:%M", tz = "UTC"')
-      stop(
-        problem, " Replace it first, or keep the column's type and use a formula like as.", type, "(", column, format,
-        "), which blanks what it can't read.", call. = FALSE
-      )
+      formula <- .reading_formula(column, type, unique(x[c(lost[1L], seq_along(x))]))
+      way_round <- paste0(", or keep the column's type and use a formula like ", formula, ", which blanks what it can't read")
+      stop(problem, " Replace it first", if (!is.null(formula)) way_round, ".", call. = FALSE)
     }
     warning(values(length(lost)), " became ", unreadable, ": ", problem, call. = FALSE)
     converted[lost] <- unreadable
@@ -48,6 +46,39 @@ tervik_convert <- function(x, type, unreadable) {
   cut <- if (type == "integer") sum(suppressWarnings(as.numeric(x)) != converted, na.rm = TRUE) else 0L
   if (cut > 0L) message(values(cut), " lost decimals.")
   converted
+}
+
+# Reads `column` the way most of its `texts` are written; NULL where that would misread some or blank most.
+.reading_formula <- function(column, type, texts) {
+  if (!type %in% c("Date", "POSIXct")) return(paste0("as.", type, "(", .with_plain_numbers(column, texts), ")"))
+  formats <- c("%d/%m/%Y", "%m/%d/%Y", "%Y/%m/%d", "%d/%m/%y", "%m/%d/%y", "%y/%m/%d")
+  formats <- c(formats, gsub("/", ".", formats, fixed = TRUE), gsub("/", "-", formats, fixed = TRUE))
+  # as.Date() passes over the time.
+  if (type == "Date") texts <- sub("[ T].*", "", texts)
+  if (type == "POSIXct") formats <- outer(formats, c("", " %H:%M", " %H:%M:%S", "T%H:%M:%S"), paste0)
+
+  unpadded <- function(text) gsub("\\b0(?=\\d)", "", text, perl = TRUE)
+  count_read <- function(format, texts) {
+    moments <- strptime(texts, format, "UTC")
+    # What was read rightly is written the same again, and is of no year like 0024.
+    is_right <- unpadded(format(moments, format)) == unpadded(texts) & moments$year > -900
+    if (all(is_right, na.rm = TRUE)) sum(is_right, na.rm = TRUE) else 0L
+  }
+  # A sample tells the format, but any other text could be misread.
+  sample <- texts[c(1, seq.int(1, length(texts), length.out = 1000L))]
+  format <- formats[which.max(vapply(formats, count_read, 0L, unique(sample)))]
+  if (count_read(format, texts) <= sum(!is.na(texts)) / 2) return(NULL)
+  zone <- if (type == "POSIXct") ", tz = \"UTC\""
+  paste0("as.", type, "(", column, ", format = \"", format, "\"", zone, ")")
+}
+
+# 165,5 has a decimal comma and 1,234.5 has none, while 1,234 alone tells nothing.
+.with_plain_numbers <- function(column, texts) {
+  has <- function(number) any(grepl(paste0("^[-+]?", number, "$"), texts))
+  has_decimal_commas <- has("\\d+,(\\d\\d?|\\d{4,})")
+  if (has_decimal_commas == has("\\d{1,3}(,\\d{3})+([.]\\d+|,\\d{3})")) return(column)
+  if (has_decimal_commas) return(paste0("sub(\",\", \".\", ", column, ", fixed = TRUE)"))
+  paste0("gsub(\",\", \"\", ", column, ", fixed = TRUE)")
 }
 
 .READABLE <- list(

@@ -26,6 +26,19 @@ test_that("what says that there is no value becomes NA, and what can't be read i
   )
 })
 
+test_that("the formula that a refusal names reads the column as it is written", {
+  read <- function(texts, type) {
+    server$run(paste("x <-", deparse(texts)))
+    refusal <- server$value(sprintf("c(try(tervik_convert(x, '%s'), silent = TRUE))", type))
+    server$value(paste("as.character(", sub(".*a formula like (.*), which blanks.*", "\\1", refusal), ")"))
+  }
+  for (day in c("28.04.2024", "28-4-24", "04-28-2024", "28.4.2024 14:30")) expect_equal(read(day, "Date"), "2024-04-28")
+  expect_equal(read(c("soon", "2024-04-28", "2024-04-29"), "Date"), c(NA, "2024-04-28", "2024-04-29"))
+  expect_equal(read("28.04.2024 14:30:15", "POSIXct"), "2024-04-28 14:30:15")
+  expect_equal(read(c("165,5", "3"), "numeric"), c("165.5", "3"))
+  expect_equal(read("1,234.5", "numeric"), "1234.5")
+})
+
 test_that("a column of whole numbers tells how many values lost decimals", {
   said <- function(x) server$value(sprintf("tryCatch(tervik_convert(%s, 'integer'), message = conditionMessage)", x))
   expect_equal(said("c(1, 1.5, -0.5, NA)"), "2 values lost decimals.\n")
