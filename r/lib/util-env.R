@@ -86,7 +86,9 @@ globalenv_fingerprint <- function() {
     # As much of a vector as its preview shows, with the levels, units or time zone that this depends on. Kept as
     # values: writing them out would be slow, and round them.
     lapply(values[vapply(values, is.atomic, NA)], function(x) list(.subset(x, 1:6), attributes(x))),
-    lapply(values[vapply(values, is.function, NA)], function(f) names(formals(f)))
+    lapply(values[vapply(values, is.function, NA)], function(f) names(formals(f))),
+    # As a copy: data.table renames in place.
+    unlist(lapply(values[.have_class(values, "data.frame")], names))
   )
 }
 

@@ -130,6 +130,13 @@
 
 .columns_json <- function(frame) .json_verbatim(.columns_of_frames(list(frame)))
 
+# For the tables that are listed without `columns`: completion has to know their names.
+.column_names_member <- function(values, classes) {
+  is_table <- .have_class(values, classes)
+  names <- lapply(values[is_table], function(table) .or_else(colnames(table)))
+  replace(rep(NA_character_, length(values)), is_table, .tervik_json_arrays(.json_strings(unlist(names)), lengths(names)))
+}
+
 .data_frame_member <- function(values) ifelse(.have_class(values, "data.frame"), "true", NA_character_)
 
 # Marks functions with another first class, as S4 generics have.
@@ -217,6 +224,7 @@ list_env_objects <- function(env, env_name, is_package = FALSE, depth = 0L, visi
   values <- unname(values)
   summary <- if (is_package) .package_members(values) else object_summary(values)
   members <- c(list(name = .json_strings(names)), summary)
+  members$columnNames <- .column_names_member(values, if (is_package) "data.frame" else c("sf", "tbl_lazy"))
   if (env_name == ".GlobalEnv") {
     members$tvikProxy <- .proxy_member(names)
     members$preview <- .with_stored_previews(members$preview, names)

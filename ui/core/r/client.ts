@@ -23,6 +23,8 @@ export class RClient extends RTransport {
   private readonly evaluationListeners = new Set<(code: string) => void>()
   private readonly inOrder = createQueue()
   private unanswered = 0
+  /** The code that R has yet to finish. */
+  readonly awaited = new Set<string>()
   private nextInterrupt = new AbortController()
 
   // Session
@@ -43,11 +45,13 @@ export class RClient extends RTransport {
   /** `signal` and an interrupt withdraw code that still waits for its turn; what R has begun is `interrupt`'s alone. */
   async execute(code: string, signal = this.interrupted) {
     const withdrawn = AbortSignal.any([signal, this.interrupted])
+    this.awaited.add(code)
     try {
       return await this.whileComputing(() =>
         this.change<{ output: string }>('/r/execute', { code, page: PAGE }, withdrawn),
       )
     } finally {
+      this.awaited.delete(code)
       for (const listener of this.evaluationListeners) listener(code)
     }
   }

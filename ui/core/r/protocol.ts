@@ -53,6 +53,8 @@ export type EnvironmentObject = {
   /** Only where the class doesn't tell. */
   isFunction?: true
   columns?: ColumnInfo[] | null
+  /** Of the tables without `columns`: layers, lazy tables and those of packages. */
+  columnNames?: string[]
   tvikProxy?: DatabaseProxy
   children?: EnvironmentObject[]
 }

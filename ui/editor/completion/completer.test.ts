@@ -29,6 +29,8 @@ const STATS = environment('package:stats', {
   'ts<-': 'function',
 })
 const COLUMNS = ['height', 'my col'].map((name) => ({ name, type: 'numeric' }))
+for (const table of GLOBAL.objects.slice(0, 1)) table.columns = [{ name: 'medi', type: 'numeric' }]
+for (const table of STATS.objects.slice(1, 2)) table.columnNames = ['NAfl']
 
 /** A text box with a completer; "|" in `shown()` is the cursor. */
 function textBox() {
@@ -105,11 +107,14 @@ test.each([
   ['med', true],
   ['df$h', true],
   ['med.1 + med', true],
-  // Offered itself, known to R, a word of R, and a name of the script's own.
+  ['NAfl', true],
+  // Offered itself, known to R, a word of R, a name of the script's own, a table's column, and that of a package's table.
   ['df', false],
   ['me', false],
   ['median(NA', false],
   ['function(x, med) x + med', false],
+  ['lm(NAflag ~ medi', false],
+  ['lm(data = me, NAfl', false],
   ['mda', false],
   // Names that are being given.
   ['df |> median() -> med', false],
@@ -143,6 +148,16 @@ test('Enter accepts after a word too when the list was asked for or walked, also
   completer.query('manual')
   await type('median(')
   expect(completer.handleKey('Enter')).toBe(false)
+})
+
+test('Enter sends the name of what R still computes', async () => {
+  const { type, completer } = textBox()
+  rClient.awaited.add('med <- slow()')
+  await type('med')
+  expect(completer.handleKey('Enter')).toBe(false)
+  rClient.awaited.clear()
+  await type('med')
+  expect(completer.handleKey('Enter')).toBe(true)
 })
 
 test('an accepted name is not offered again, while an accepted call offers its arguments', async () => {

@@ -117,7 +117,7 @@ export function createCompleter(host: CompletionHost) {
     if (word === '') return /[\p{L}\w.`](\$|:::?)$/u.test(before)
     if (!candidates[selected]?.label.startsWith(word) || BEFORE_NEW_NAME.test(before)) return false
     const isOffered = candidates.some(({ label }) => label === word)
-    return !isOffered && !names.knows(word) && !hasWord(before, word) && !hasWord(text.slice(to), word)
+    return !isOffered && !names.knows(word, text) && !hasWord(before, word) && !hasWord(text.slice(to), word)
   }
 
   const popupKeys: Record<string, () => void> = {

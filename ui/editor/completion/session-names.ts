@@ -1,12 +1,13 @@
 import { rClient } from '@/core/r/client'
 import { fetchEnvironments } from '@/core/r/environments'
-import type { ColumnInfo, FormalArgument } from '@/core/r/protocol'
+import type { ColumnInfo, EnvironmentObject, FormalArgument } from '@/core/r/protocol'
 import { onEvaluated, settled } from '@/core/r/run'
 import { wsClient } from '@/core/r/socket'
 import { useEnvironmentStore } from '@/core/stores/environment'
 import { usePackagesStore } from '@/core/stores/packages'
 import type { CompletionDeps, CompletionPackage, Wants } from './candidates'
 import { buildEnvIndex } from './env-index'
+import { hasWord } from './scan'
 import { R_KEYWORDS } from './snippets'
 
 function installedPackages(): CompletionPackage[] {
@@ -18,6 +19,9 @@ function installedPackages(): CompletionPackage[] {
 }
 
 const columnKey = (name: string, envName: string) => `${envName}::${name}`
+
+const hasColumn = ({ columns, columnNames }: EnvironmentObject, column: string) =>
+  columns?.some(({ name }) => name === column) || columnNames?.includes(column)
 
 /**
  * What completion knows of the R session. Whatever is missing is fetched in the background, and `onArrival` is
@@ -72,10 +76,17 @@ export function createSessionNames(onArrival: () => void) {
       }
     },
 
-    /** Whether R has something of that name, also where it isn't offered. */
-    knows(name: string): boolean {
+    /** Whether R has something of that name, also where it isn't offered, as a column in the formula of a model. */
+    knows(word: string, text: string): boolean {
       const { environments } = useEnvironmentStore.getState()
-      return R_KEYWORDS.includes(name) || environments.some(({ objects }) => objects.some((each) => each.name === name))
+      const isListed = environments.some(({ objects, isSearchPath }) =>
+        // Of the packages' many tables only those count that the text names.
+        objects.some(
+          (each) => each.name === word || (hasColumn(each, word) && (!isSearchPath || hasWord(text, each.name))),
+        ),
+      )
+      // R lists what it still computes, as in `res <- slow()`, only afterwards.
+      return R_KEYWORDS.includes(word) || isListed || [...rClient.awaited].some((code) => hasWord(code, word))
     },
 
     fetchMissingLists() {
