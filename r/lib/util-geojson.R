@@ -106,7 +106,9 @@
 
 # JSON arrays of consecutive texts, `counts` of them in each.
 .tervik_json_arrays <- function(texts, counts) {
-  if (!all(counts == 1L)) {
+  if (length(counts) == 1L) {
+    texts <- paste(texts, collapse = ",")
+  } else if (!all(counts == 1L)) {
     ids <- seq_along(counts)
     groups <- split(texts, structure(rep(ids, counts), levels = as.character(ids), class = "factor"))
     texts <- vapply(groups, paste, "", collapse = ",", USE.NAMES = FALSE)

@@ -198,23 +198,35 @@ object_summary <- function(values) {
     children[[i]] <- list_env_objects(env, "", depth = depth + 1L, visited_envs = c(visited, list(env)))
   }
   if (!with_lists) return(children)
-  for (i in which(.are_plain_lists(values))) {
-    children[[i]] <- .list_elements(values[[i]], if (nested) .LISTING_DEPTH else depth + 1L, visited)
+  lists <- which(.are_plain_lists(values))
+  if (length(lists) == 0L) return(children)
+  if (nested) {
+    # Thousands of records are data, too: only the first have rows of their own. One long list takes none from the others.
+    counts <- pmin(lengths(lapply(values[lists], unclass)), 1000L)
+    shown <- lists[cumsum(counts) - counts < .MAX_LIST_CHILDREN]
+    return(replace(children, shown, .elements_of_lists(values[shown], .LISTING_DEPTH, visited)))
   }
+  for (i in lists) children[[i]] <- .elements_of_lists(values[i], depth + 1L, visited)
   children
 }
 
-.list_elements <- function(x, depth, visited) {
-  values <- as.list(unclass(x))
-  values <- .blank_as_null(values[seq_len(min(length(values), .MAX_LIST_CHILDREN))])
-  names <- names(values) %||% character(length(values))
-  unnamed <- is.na(names) | !nzchar(names)
-  names[unnamed] <- sprintf("[[%d]]", which(unnamed))
+# For each list a JSON array. All elements are described together: one list at a time takes four times as long.
+.elements_of_lists <- function(lists, depth, visited) {
+  lists <- lapply(lists, function(x) {
+    values <- as.list(unclass(x))
+    values[seq_len(min(length(values), .MAX_LIST_CHILDREN))]
+  })
+  names <- unlist(lapply(lists, function(values) {
+    names <- names(values) %||% character(length(values))
+    unnamed <- is.na(names) | !nzchar(names)
+    replace(names, unnamed, sprintf("[[%d]]", which(unnamed)))
+  }))
+  values <- .blank_as_null(unlist(unname(lists), recursive = FALSE, use.names = FALSE))
 
-  members <- c(list(name = .json_strings(names)), object_summary(unname(values)))
+  members <- c(list(name = .json_strings(names)), object_summary(values))
   members$columns <- NULL
   members$children <- .children_member(values, depth, visited, nested = TRUE)
-  .json_array(.json_objects(members))
+  .tervik_json_arrays(.json_objects(members), lengths(lists))
 }
 
 # The objects of an environment as a JSON array. `visited_envs` guards against cycles.

@@ -66,6 +66,13 @@ test_that("children stop at cycles and at the third level", {
   expect_equal(field(l$env$children, "name"), c("a", "self"))
 })
 
+test_that("of thousands of records only the first have rows of their own", {
+  start_with("records <- rep(list(list(id = 1, tags = list('a', 'b'))), 9000)")
+  rows <- global_objects()$records$children
+  expect_equal(which(lengths(lapply(rows, `[[`, "children")) == 2L), 1:5000)
+  expect_length(rows, 9000)
+})
+
 test_that("the size of long text is estimated closely", {
   start_with("distinct <- paste('text', 1:50000); repeated <- rep(letters, 2000); frame <- data.frame(distinct, n = 1)")
   for (object in global_objects()[c("distinct", "repeated", "frame")]) {
