@@ -95,6 +95,11 @@ local(envir = new.env(parent = baseenv()), {
   start_folders <- normalizePath(c(folder, Sys.getenv("PWD")), "/", mustWork = FALSE)
   if (normalizePath(".", "/") %in% start_folders) try(setwd("~"), silent = TRUE)
 
+  # At R's prompt the first frame is that of source(), in which old scripts look for their own folder.
+  makeActiveBinding("ofile", env = sys.frame(1L), function() {
+    for (frame in sys.frames()[-1L]) if (!is.null(frame$ofile)) return(frame$ofile)
+  })
+
   port <- listen(list(call = private$route, onWSOpen = private$ws_handler))
   if (is.null(port)) {
     announce("TERVIK_ERROR: Could not bind to any port in range 10000-19999")

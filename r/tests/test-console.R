@@ -81,7 +81,9 @@ test_that("pieces of a line show while code runs, and go on where the last one e
   expect_equal(server$run("x <- capture.output(for (i in 1:3) cat('.')); cat('a'); cat('b\\n'); x"), "ab\n[1] \"...\"\n")
 })
 
-test_that("a script that looks for its own folder isn't led to the server's", {
+test_that("a script that looks for its own folder finds it, and not the server's", {
+  server$run("writeLines('cat(basename(sys.frame(1)$ofile))', 'where.R')")
+  expect_equal(server$run("source('where.R')"), "where.R")
   server$run("script <- sub('^--file=', '', grep('^--file=', commandArgs(), value = TRUE))")
   server$run("if (length(script) > 0) setwd(dirname(script))")
   expect_equal(server$run("getwd() == path.expand('~')"), "[1] TRUE\n")
