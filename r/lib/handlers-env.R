@@ -178,7 +178,7 @@ handle_env_load <- function(body) {
     objects <- .unpack_all(.env_values(contents), meta[["packed"]])
     if (.is_global(target)) {
       # A saved .GlobalEnv holds the functions of the server that saved it, perhaps an older one.
-      reserved <- setdiff(.tervik_env$system_names, meta[["user_names"]])
+      reserved <- setdiff(.servers_own(.tervik_env$system_names), meta[["user_names"]])
       objects <- objects[!(names(objects) %in% reserved & vapply(objects, is.function, NA))]
     }
     .bind_objects(objects, target)
@@ -205,7 +205,7 @@ handle_session_reset <- function() {
   .ok_or_error({
     # What the user put under a system name goes too, and the server's own value comes back.
     rm(list = setdiff(names(globalenv()), c(.intact_system_names(), ".Random.seed")), envir = globalenv())
-    .rebind_missing_system_names()
+    .rebind_missing_system_names(with_profile = TRUE)
     .tervik_env$packages_cache <- NULL
   })
 }

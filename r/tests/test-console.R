@@ -89,6 +89,15 @@ test_that("a script that looks for its own folder finds it, and not the server's
   expect_equal(server$run("getwd() == path.expand('~')"), "[1] TRUE\n")
 })
 
+test_that("what the profile made is listed, and goes when it is removed", {
+  profile <- file.path(server$home, "made.R")
+  writeLines("made <- 5", profile)
+  server <- local_server(env = c(R_PROFILE_USER = profile))
+  expect_equal(server$run("ls()"), "[1] \"made\"\n")
+  server$run("rm(list = ls())")
+  expect_equal(server$run("ls()"), "character(0)\n")
+})
+
 test_that("a profile that leaves callers out doesn't end R", {
   server$run("for (i in 1:3) { Rprof('x.out', 0.001, filter.callframes = TRUE); for (j in 1:100) rnorm(1e4); Rprof(NULL) }")
   expect_match(server$run("rownames(summaryRprof('x.out')$by.total)"), "rnorm")
