@@ -86,6 +86,16 @@ test('a folder is made and chosen', async () => {
   expect(statSync(join(app.dir, 'Documents 2')).isDirectory()).toBe(true)
 })
 
+test('of those who ask while a dialog is open, the last gets the answer', async () => {
+  const save = await openDialog('saveFile')
+  const first = app.page.evaluate(() => desktopBridge.dialog.openFile())
+  await expect.poll(() => save.window.isClosed()).toBe(true)
+  const second = await openDialog('openFile')
+  await app.chooseFile(join(app.dir, 'analysis.R'))
+  expect(await Promise.all([save.chosen, first, second.chosen])).toEqual([null, null, join(app.dir, 'analysis.R')])
+  expect(app.windows()).toHaveLength(1)
+})
+
 test('an open dialog does not keep the application from quitting', async () => {
   await app.page.evaluate(() => void desktopBridge.dialog.openFile())
   await app.window('/chooser/')

@@ -1,15 +1,17 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import type { DialogOptions, PlatformWindow, RequestHandler, WindowOptions } from '../platform'
 import { createFolder, decide, findPlaces, listFolder } from './browse'
 import type { ChooserRequests, ChooserSetup } from './protocol'
 
 type OpenWindow = (options: WindowOptions, requests: Map<string, RequestHandler>) => PlatformWindow
+type Dialog = { options: DialogOptions; window: PlatformWindow; answer: Promise<string | null>; timesAsked: number }
 
 /** The open, save and folder dialogs: a window of our own, the same on every system. */
 export class Chooser {
-  #window: PlatformWindow | null = null
+  #dialog: Dialog | null = null
   #lastFolder = homedir()
 
   constructor(
@@ -17,12 +19,25 @@ export class Chooser {
     private readonly openWindow: OpenWindow,
   ) {}
 
-  /** One dialog at a time: while one is open, asking again only brings it to the front. */
+  /** One dialog at a time: asking the same again only brings it to the front. Its answer is for whoever asked last. */
   async show(options: DialogOptions): Promise<string | null> {
-    if (this.#window && !this.#window.isDestroyed) {
-      this.#window.bringToFront()
-      return null
+    if (this.#dialog && !this.#dialog.window.isDestroyed && isDeepStrictEqual(this.#dialog.options, options)) {
+      this.#dialog.window.bringToFront()
+    } else {
+      this.cancel()
+      this.#dialog = this.#open(options)
     }
+    const dialog = this.#dialog
+    const turn = ++dialog.timesAsked
+    const path = await dialog.answer
+    return turn === dialog.timesAsked ? path : null
+  }
+
+  cancel(): void {
+    this.#dialog?.window.destroy()
+  }
+
+  #open(options: DialogOptions): Dialog {
     let chosen: string | null = null
     const requests: ChooserRequests = {
       setup: () => this.#setup(options),
@@ -44,13 +59,9 @@ export class Chooser {
       },
       new Map(Object.entries(requests)),
     )
-    this.#window = window
     window.on('page-gone', () => window.destroy())
-    return new Promise((resolve) => window.once('closed', () => resolve(chosen)))
-  }
-
-  cancel(): void {
-    this.#window?.destroy()
+    const answer = new Promise<string | null>((resolve) => window.once('closed', () => resolve(chosen)))
+    return { options, window, answer, timesAsked: 0 }
   }
 
   async #setup(options: DialogOptions): Promise<ChooserSetup> {
