@@ -76,6 +76,7 @@ describe('the console', () => {
     await button(/^Running — [1-9]\d*s$/).click({ button: 'right' })
     await app.page.getByRole('menuitem', { name: 'Kill process' }).click()
     await expect.poll(lastEntry).toEqual({ type: 'error', text: expect.stringMatching(/interrupt/i) })
+    expect(await input().evaluate((box) => box === document.activeElement)).toBe(true)
     await button('Idle').waitFor()
 
     for (const code of ['n <- 0; repeat n <- n + 1', 'saveRDS(n, "partial.rds")']) {

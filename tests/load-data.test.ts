@@ -57,6 +57,7 @@ const FILES = {
   'next.csv': 'bush,berries\nelder,400\n',
   'semicolons.txt': 'A note\n1;a\n2;x\n',
   'commas.csv': 'x;y;z;n\n-0,5;1.234,5;1.5;7,0\nn/a;-1.000.000,25;n/a;"8,0"\n;1.234;194,2;\n',
+  'western.csv': Buffer.from('town\nÉlan\n', 'latin1'),
   'latin1.csv': Buffer.from('Élan,n\nÉté,1\n', 'latin1'),
   'utf16.csv': Buffer.from('\ufeffHöhe,Ort\n1.5,Zürich\n', 'utf16le'),
   'cp1252.csv': Buffer.from('Élan,n\n\x80 5,1\n\x81,2\n\x93c\x94,3\n', 'latin1'),
@@ -299,6 +300,16 @@ describe('the dialog', () => {
       .poll(() => dialog().getByRole('alert').allTextContents())
       .toEqual([expect.stringMatching(/^Line 2 has a quotation mark/)])
     await button('Cancel').click()
+  })
+
+  test('Enter loads the chosen file, with advice when it is not in UTF-8', async () => {
+    await open()
+    await browse('western.csv')
+    await app.page.keyboard.press('Enter')
+    await dialog().getByRole('alert').getByText('Line 2 is not written in UTF-8.').waitFor()
+    await dialog().getByLabel('Header row').uncheck()
+    await load()
+    expect((await entriesOf(app, 'error')).at(-1)).toMatch(/^Line 2 is not written in UTF-8\./)
   })
 
   test("loads a workbook's second sheet under a name with a blank, after showing R's errors", async () => {

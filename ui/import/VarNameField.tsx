@@ -1,6 +1,12 @@
+import type { Ref } from 'react'
 import { Field, Input } from '@/core/components/fields'
 
-type VarNameFieldProps = { value: string; placeholder?: string; onChange(name: string): void }
+type VarNameFieldProps = {
+  value: string
+  placeholder?: string
+  ref?: Ref<HTMLInputElement>
+  onChange(name: string): void
+}
 
 export function VarNameField({ onChange, ...input }: VarNameFieldProps) {
   return (

@@ -1,4 +1,5 @@
 import { Trash2 } from 'lucide-react'
+import { useRef } from 'react'
 import { cn } from '@/core/components/cn'
 import { IconButton } from '@/core/components/IconButton'
 import { Panel, PanelHeader } from '@/core/components/Panel'
@@ -11,6 +12,7 @@ import { StatusDot } from './StatusDot'
 export function Console() {
   const isExecuting = useSessionStore((session) => session.isExecuting)
   const clearConsole = useSessionStore((session) => session.clearConsole)
+  const input = useRef<HTMLTextAreaElement>(null)
   return (
     <Panel label="R Console" aria-busy={isExecuting} className="bg-canvas">
       <PanelHeader
@@ -20,11 +22,11 @@ export function Console() {
           </>
         }
       >
-        <StatusDot />
+        <StatusDot input={input} />
         <IconButton icon={Trash2} label="Clear console" onClick={clearConsole} />
       </PanelHeader>
       <EntryList />
-      <ConsoleInput />
+      <ConsoleInput box={input} />
     </Panel>
   )
 }

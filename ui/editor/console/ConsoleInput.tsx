@@ -22,8 +22,7 @@ function textBoxHost(ref: RefObject<HTMLTextAreaElement | null>, write: (text: s
   return host
 }
 
-export function ConsoleInput() {
-  const box = useRef<HTMLTextAreaElement>(null)
+export function ConsoleInput({ box }: { box: RefObject<HTMLTextAreaElement | null> }) {
   const [text, setText] = useState('')
   /** The recalled entry of the input history; null while the text is the user's own. */
   const recalled = useRef<number | null>(null)

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import { Button } from '@/core/components/Button'
 import { cn } from '@/core/components/cn'
 import { MENU_SURFACE } from '@/core/components/DropdownMenu'
@@ -23,8 +23,8 @@ function useRunningSeconds(): number | null {
   return startTime === null ? null : seconds
 }
 
-/** Shows whether R is evaluating; a right click offers to interrupt it. */
-export function StatusDot() {
+/** Shows whether R is evaluating; a right click offers to interrupt it. `input` is where the user goes on. */
+export function StatusDot({ input }: { input: RefObject<HTMLElement | null> }) {
   const status = statusOf(useRunningSeconds())
   const [menuOpen, setMenuOpen] = useState(false)
   const frame = useRef<HTMLDivElement>(null)
@@ -58,6 +58,7 @@ export function StatusDot() {
             onClick={() => {
               rClient.interrupt()
               closeMenu()
+              input.current?.focus()
             }}
           >
             Kill process

@@ -16,7 +16,7 @@ import { type LoadForm, useLoadForm } from './use-load-form'
 type LoadDataProps = { initialFilePath?: string | null; onClose(): void }
 
 export default function LoadData({ initialFilePath, onClose }: LoadDataProps) {
-  const { form, change, browse, chooseFormat, preview, load } = useLoadForm(initialFilePath, onClose)
+  const { form, change, nameField, browse, chooseFormat, preview, load } = useLoadForm(initialFilePath, onClose)
   return (
     <Modal
       title="Load Data"
@@ -28,7 +28,12 @@ export default function LoadData({ initialFilePath, onClose }: LoadDataProps) {
         <Section>
           <FileField form={form} onBrowse={browse} />
           <div className="grid grid-cols-2 gap-3">
-            <VarNameField placeholder="e.g. my_data" value={form.varName} onChange={(varName) => change({ varName })} />
+            <VarNameField
+              ref={nameField}
+              placeholder="e.g. my_data"
+              value={form.varName}
+              onChange={(varName) => change({ varName })}
+            />
             <Field stacked label="Format">
               <Select
                 value={form.format}

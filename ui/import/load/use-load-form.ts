@@ -86,6 +86,7 @@ export function useLoadForm(initialFilePath: string | null | undefined, onClose:
   const isOpen = useIsOpen()
   /** Counts the choices of file and format: a preview of an earlier one is dropped. */
   const choices = useRef(0)
+  const nameField = useRef<HTMLInputElement>(null)
 
   const takeFile = useCallback((filePath: string, { keepsName = false } = {}) => {
     choices.current++
@@ -102,7 +103,10 @@ export function useLoadForm(initialFilePath: string | null | undefined, onClose:
 
   async function browse() {
     const path = await globalThis.desktopBridge?.dialog.openDataFile()
-    if (path) takeFile(path, { keepsName: true })
+    if (!path) return
+    takeFile(path, { keepsName: true })
+    // On the button, Enter would open the chooser again.
+    nameField.current?.focus()
   }
 
   function chooseFormat(format: LoadFormat) {
@@ -168,5 +172,5 @@ export function useLoadForm(initialFilePath: string | null | undefined, onClose:
     if (isOpen()) onClose()
   }
 
-  return { form, change, browse, chooseFormat, preview, load }
+  return { form, change, nameField, browse, chooseFormat, preview, load }
 }
