@@ -72,7 +72,7 @@ export function loadProjectFromPath(path: string): Promise<boolean> {
 async function restoreWork({ manifest, environmentFile }: Bundle, path: string): Promise<boolean> {
   const reset = await settled(retryOnNetworkError(() => rClient.sessionReset()))
   clearWorkspaceStores()
-  const loaded = environmentFile === null || (await loadEnvironment(environmentFile))
+  const loaded = environmentFile === null || (await loadEnvironment(environmentFile, path))
   const reconnected = await reconnectDatabases(await locateDatabases(databasesOf(manifest), path))
 
   applyWorkspaceData(member(manifest, 'ui', 'workspace'))
@@ -85,8 +85,15 @@ async function restoreWork({ manifest, environmentFile }: Bundle, path: string):
   return reset.success && loaded && reconnected
 }
 
-async function loadEnvironment(file: string): Promise<boolean> {
-  const reply = await settled(retryOnNetworkError(() => rClient.envLoad(file, GLOBAL_ENV, true)))
+async function loadEnvironment(file: string, path: string): Promise<boolean> {
+  let unpacked: string | null = file
+  const load = async () => {
+    // R deletes the file with the first try, also when its answer is lost.
+    const current = unpacked ?? (await readBundle(path)).environmentFile ?? ''
+    unpacked = null
+    return rClient.envLoad(current, GLOBAL_ENV, true)
+  }
+  const reply = await settled(retryOnNetworkError(load))
   if (!reply.success) consoleError(`Failed to load environment: ${reply.error}`)
   return reply.success
 }
