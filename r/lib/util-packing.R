@@ -179,7 +179,8 @@
   objects
 }
 
-# The class attributes of the objects and of everything in them, each once.
+# The class attributes of the objects and of everything in them, each once. Lists are taken a level at a time: with many
+# thousands of them, a walk from one to the next would take longer than loading them.
 .classes_within <- function(objects) {
   found <- list()
   walk <- .new_walk(function(x) {
@@ -187,7 +188,13 @@
     if (!is.null(class) && !list(class) %in% found) found[[length(found) + 1L]] <<- class
     NULL
   })
-  walk(objects)
+  while (length(objects) > 0L) {
+    found <- unique(c(found, lapply(objects, oldClass)))
+    types <- vapply(objects, typeof, "")
+    for (environment in objects[types == "environment"]) walk(environment)
+    lists <- objects[types == "list" & !.have_class(objects, c("sfc", "geos_geometry"))]
+    objects <- unlist(lists, recursive = FALSE, use.names = FALSE)
+  }
   found
 }
 
