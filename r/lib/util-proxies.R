@@ -27,7 +27,11 @@
   if (is.na(record$handle)) return(identical(value, record$loaded))
   if (identical(record$kind, "raster")) {
     # Not the file alone: one band of it, or another CRS, would be replaced by the stored raster on reconnecting.
-    return(inherits(value, "SpatRaster") && identical(.tervik_raster_fingerprint(value), record$fingerprint))
+    if (!inherits(value, "SpatRaster")) return(FALSE)
+    now <- .tervik_raster_fingerprint(value)
+    # Its copy in the temporary folder may have been cleared away by age. The next loading makes a new one.
+    if (!file.exists(record$path)) now$modified <- record$fingerprint$modified
+    return(identical(now, record$fingerprint))
   }
   found <- .tvik_resolve_proxy(value)
   identical(found$handle, record$handle) && identical(found$name, record$name)
