@@ -100,6 +100,7 @@ handle_execute <- function(body) {
       .tervik_env$warnings <- NULL
       # As R's prompt does: a limit counts anew for each expression, and a transient one ends with its own.
       do.call(setTimeLimit, c(list(transient = TRUE), .tervik_env$time_limit))
+      # `.is_top_level_call` knows this call by its text.
       result <- withVisible(eval(expressions[[i]], globalenv()))
       .set_locked(".Last.value", result$value, baseenv())
       if (result$visible) .print_value(result$value)

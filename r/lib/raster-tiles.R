@@ -61,6 +61,7 @@
 }
 
 .tervik_raster_read_tile <- function(entry, bounds) {
+  # Only a user sets this, in the console, to have tiles cut by another of GDAL's tools.
   if (identical(.tervik_env$raster_tile_backend, "translate")) {
     corners <- .tervik_plain_decimal(bounds[c(1L, 4L, 3L, 2L)])
     options <- c("-projwin", corners, "-outsize", .TERVIK_TILE_SIZE, .TERVIK_TILE_SIZE)

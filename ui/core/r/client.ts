@@ -18,7 +18,10 @@ const address = (name: string, envName: string, accessPath?: string) => ({
   accessPath: accessPath || name,
 })
 
-/** One method per route of the R session server. */
+/**
+ * One method per route of the R session server. Those through `dbCall` never reject: as `settled` does for the others,
+ * it makes a reply without success of a failure.
+ */
 export class RClient extends RTransport {
   private readonly evaluationListeners = new Set<(code: string) => void>()
   private readonly inOrder = createQueue()

@@ -8,6 +8,7 @@ const enqueue = createQueue()
 /**
  * Runs `work` once all earlier work has ended. Whatever asks R about rows and then acts on the answer takes its turn
  * here, since clicks come faster than R answers. A failure goes to the console; its text is the result, else null.
+ * `work` mustn't wait for a turn of its own: that would come only after this one.
  */
 export function inTurn(work: () => unknown): Promise<string | null> {
   // Reported within the turn, so that the entry stands above whatever the next one echoes.
