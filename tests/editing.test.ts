@@ -394,6 +394,16 @@ test('a point that is clicked while R computes for more than a minute waits for 
   await restore.evaluate((restore) => restore())
   await map.button('Save Edits (2)').waitFor()
   await map.ribbon.getByRole('button', { name: 'End Draw' }).click()
+
+  // Who waits for R must be able to end what it computes.
+  const again = app.run('while (!file.exists("end")) Sys.sleep(0.02)')
+  await app.page.locator('[aria-label="R Console"][aria-busy="true"]').waitFor()
+  await map.saveButton.click()
+  await map.saveDialog.getByRole('button', { name: 'Save selected' }).click()
+  await map.press('Escape')
+  await map.saveDialog.waitFor({ state: 'detached' })
+  writeFileSync(join(app.dir, 'end'), '')
+  await again
   await map.save()
 })
 

@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react'
 import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { ErrorLine } from '@/core/components/fields'
-import { discardAllOrNone } from './staging/save-edits'
+import { discardAllOrNone, discardGroups, needsR } from './staging/save-edits'
+import { useWhenIdle } from './use-when-idle'
 
 type DiscardingQuestionProps = {
   title: string
@@ -18,6 +19,7 @@ export function DiscardingQuestion({ layerIds, onDiscarded, onClose, children, .
   // As it was asked: the counts in it fall while the edits are discarded.
   const [question] = useState(children)
   const [busy, setBusy] = useState(false)
+  const { whenIdle } = useWhenIdle()
   const [refusal, setRefusal] = useState<string | null>(null)
 
   async function confirm() {
@@ -31,7 +33,12 @@ export function DiscardingQuestion({ layerIds, onDiscarded, onClose, children, .
   }
 
   return (
-    <ConfirmDialog destructive {...texts} onConfirm={confirm} onCancel={() => busy || onClose()}>
+    <ConfirmDialog
+      destructive
+      {...texts}
+      onConfirm={() => (needsR(discardGroups, layerIds) ? whenIdle(confirm) : confirm())}
+      onCancel={() => busy || onClose()}
+    >
       {question}
       <ErrorLine className="mt-2">{refusal}</ErrorLine>
     </ConfirmDialog>

@@ -5,7 +5,8 @@ import { ConfirmDialog } from '@/core/components/ConfirmDialog'
 import { Checkbox, ErrorLine } from '@/core/components/fields'
 import { Modal } from '@/core/components/Modal'
 import { countsOf, type PendingEditGroup, usePendingEditGroups } from './pending-groups'
-import { discardGroups, forgetGroups, type GroupFailures, saveGroups } from './staging/save-edits'
+import { discardGroups, forgetGroups, type GroupFailures, needsR, saveGroups } from './staging/save-edits'
+import { useWhenIdle } from './use-when-idle'
 
 type GroupRowProps = {
   group: PendingEditGroup
@@ -46,21 +47,26 @@ export function SaveEditsDialog({ open, onOpenChange }: { open: boolean; onOpenC
   const groups = usePendingEditGroups()
   const [unchecked, setUnchecked] = useState<readonly string[]>([])
   const [busy, setBusy] = useState(false)
+  const { isWaiting, whenIdle } = useWhenIdle(open)
   const [confirming, setConfirming] = useState(false)
   const [outcome, setOutcome] = useState<{ action: Action; failures: GroupFailures } | null>(null)
   const chosen = groups.map(({ key }) => key).filter((key) => !unchecked.includes(key))
-  const cannotAct = busy || chosen.length === 0
+  const cannotAct = busy || isWaiting || chosen.length === 0
 
   useEffect(() => {
     if (open && !busy && groups.length === 0) onOpenChange(false)
     if (!open) setOutcome(null)
   }, [open, busy, groups.length, onOpenChange])
 
-  async function run(action: Action, keys = chosen) {
+  function run(action: Action, keys = chosen) {
+    async function begin() {
+      setBusy(true)
+      setOutcome({ action, failures: await action(keys) })
+      setBusy(false)
+    }
     setConfirming(false)
-    setBusy(true)
-    setOutcome({ action, failures: await action(keys) })
-    setBusy(false)
+    if (needsR(action, keys)) whenIdle(begin)
+    else void begin()
   }
   const close = () => busy || onOpenChange(false)
 
@@ -99,7 +105,7 @@ export function SaveEditsDialog({ open, onOpenChange }: { open: boolean; onOpenC
           <GroupRow
             key={group.key}
             group={group}
-            busy={busy}
+            busy={busy || isWaiting}
             checked={chosen.includes(group.key)}
             failure={outcome?.failures[group.key]}
             onCheck={(checked) =>

@@ -81,10 +81,13 @@ export async function addFeatureAndDraw(column: GridColumn): Promise<void> {
 
 /** Opens a session in which every click on the map appends a point to the layer's object. */
 export async function startAddingPoints(layer: SpatialLayer): Promise<void> {
+  const { isEditMode } = editStore()
   await inTurn(async () => {
     const column = columnOf(layer)
     const { totalRows } = await checkEditable(column)
     await checkLayerUnchanged(column)
+    // The user may have left while R was busy, and would add a point with the next click.
+    if (editStore().isEditMode !== isEditMode) return
     const originalGeometry = geometryOn(layerOf(column), 0)
     openRow({ ...column, geometryType: 'POINT', currentRow: 0, totalRows, originalGeometry, addsPoints: true })
     editStore().setActiveTool('add-point')

@@ -4,6 +4,10 @@ import { type Guarded, runPlainest } from './plainest'
 import { consoleError } from './run'
 
 const enqueue = createQueue()
+let unfinished = 0
+
+/** Whether earlier work is still to end, which may wait for a busy R. */
+export const isTurnTaken = () => unfinished > 0
 
 /**
  * Runs `work` once all earlier work has ended. Whatever asks R about rows and then acts on the answer takes its turn
@@ -12,10 +16,12 @@ const enqueue = createQueue()
  */
 export function inTurn(work: () => unknown): Promise<string | null> {
   // Reported within the turn, so that the entry stands above whatever the next one echoes.
+  unfinished++
   return enqueue(() =>
     Promise.resolve()
       .then(work)
-      .then(() => null, report),
+      .then(() => null, report)
+      .finally(() => unfinished--),
   )
 }
 

@@ -1,5 +1,5 @@
 import { rClient } from '@/core/r/client'
-import { inTurn, runOrThrow } from '@/core/r/turns'
+import { inTurn, isTurnTaken, runOrThrow } from '@/core/r/turns'
 import { triggerDataViewerCellUpdate, triggerDataViewerRefresh } from '@/core/refresh-registry'
 import { useSessionStore } from '@/core/stores/session'
 import { showsObject } from '@/layers/layers'
@@ -116,6 +116,13 @@ export async function discardAllOrNone(keys: readonly string[]): Promise<string 
     }
   })
   return refusal ?? Object.values(await discardGroups(staged))[0] ?? null
+}
+
+/** Whether the action has to wait for R: a save writes geometries, the others are about the rows that were added. */
+export function needsR(action: (keys: readonly string[]) => unknown, keys: readonly string[]): boolean {
+  const edits = keys.flatMap((key) => spatialStore().pendingGeometryEdits[key] ?? [])
+  const concernsR = (edit: PendingEdit) => isGeometryEdit(edit) === (action === saveGroups)
+  return edits.some(concernsR) || (edits.length > 0 && isTurnTaken())
 }
 
 /** The way out when edits can be neither saved nor discarded: they go, and R's object stays as it is. */
