@@ -26,6 +26,7 @@ beforeAll(async () => {
     e <- new.env()
     e[["my data"]] <- \`my data\` <- data.frame(a = 1:2)
     shuffled <- sorted <- data.frame(s = c("c", "a", "b"), n = 1:3)
+    marks <- data.frame(s = letters[1:4], ok = TRUE)
     stamps <- data.frame(t = .POSIXct(c(1, 2.25), "UTC"), n = 0)
     wide <- as.data.frame(matrix(0, 3, 300))
     notes <- data.frame(text = c("one\\r\\ntwo", "NA"))
@@ -39,7 +40,7 @@ beforeAll(async () => {
     app,
     'long',
     ...['huge', 'df', 'tb', 'dt', 'counts', 'few', 'sorted', 'shuffled', 'stamps', 'wide', 'notes', 'm', 'v', 'pts'],
-    ...['nameless', 'latin'],
+    ...['nameless', 'latin', 'marks'],
     { name: 'lst', accessPath: 'lst$df' },
     { name: 'unnamed', accessPath: 'unnamed[[2]]' },
     { name: 'my data', envName: 'e' },
@@ -245,6 +246,15 @@ test('typing ends when a reload brings another row to its place', async () => {
   await running
   await expect.poll(() => grid.column(1)).toEqual(seen.toReversed())
   expect(await grid.field.count()).toBe(0)
+})
+
+test('numbers typed down a column of TRUE and FALSE all arrive', async () => {
+  await showInViewer(app, 'marks')
+  await grid.edit(1, 2, '0')
+  await app.page.keyboard.type('5\n')
+  await expect.poll(() => grid.cell(4, 2).innerText()).toBe('1')
+  await app.page.keyboard.type('7\n')
+  await inR('marks$ok').toBe('0 5 7 1')
 })
 
 test('a selection ends when a reload finds other rows at its places', async () => {

@@ -51,12 +51,14 @@ export function CellField({ cell, upwards, onFinish, onEscape, onType }: Props) 
     field?.select()
   }, [])
 
-  const shown = editInitialValue(cell)
+  const opening = typed?.opening ?? editInitialValue(cell)
   // An input would drop the line breaks of a text without a word.
-  const hasLines = /[\r\n]/.test(typed?.opening ?? shown)
+  const hasLines = /[\r\n]/.test(opening)
   const Field = hasLines ? 'textarea' : 'input'
   return (
     <Field
+      // Selected anew when R changes it before anything was typed: a 7 typed over the 1 that was TRUE is no 17.
+      key={opening}
       ref={takeFocus}
       aria-label="Cell value"
       spellCheck={false}
@@ -66,9 +68,9 @@ export function CellField({ cell, upwards, onFinish, onEscape, onType }: Props) 
         upwards ? 'bottom-0' : 'top-0',
         hasLines ? 'field-sizing-content max-h-24 min-h-full resize-none py-1 leading-4.5' : 'h-full',
       )}
-      value={typed?.text ?? shown}
+      value={typed?.text ?? opening}
       onChange={({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
-        setTyped({ text: target.value, opening: typed?.opening ?? shown })
+        setTyped({ text: target.value, opening })
         onType()
       }}
       onKeyDown={onKeyDown}
