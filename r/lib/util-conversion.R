@@ -51,7 +51,9 @@ tervik_convert <- function(x, type, unreadable) {
 # Reads `column` the way most of its `texts` are written; NULL where that would misread some or blank most.
 .reading_formula <- function(column, type, texts) {
   if (!type %in% c("Date", "POSIXct")) return(paste0("as.", type, "(", .with_plain_numbers(column, texts), ")"))
-  formats <- c("%d/%m/%Y", "%m/%d/%Y", "%Y/%m/%d", "%d/%m/%y", "%m/%d/%y", "%y/%m/%d")
+  # A year of two digits can't be told: R takes the "58" of a birthday for 2058, and 24-05-16 may begin with either.
+  if (any(grepl("^(\\d{1,3}[/.-]){2}\\d{1,3}(?!\\d)", texts, perl = TRUE))) return(NULL)
+  formats <- c("%d/%m/%Y", "%m/%d/%Y", "%Y/%m/%d")
   formats <- c(formats, gsub("/", ".", formats, fixed = TRUE), gsub("/", "-", formats, fixed = TRUE))
   # as.Date() passes over the time.
   if (type == "Date") texts <- sub("[ T].*", "", texts)
@@ -60,8 +62,8 @@ tervik_convert <- function(x, type, unreadable) {
   unpadded <- function(text) gsub("\\b0(?=\\d)", "", text, perl = TRUE)
   count_read <- function(format, texts) {
     moments <- strptime(texts, format, "UTC")
-    # What was read rightly is written the same again, and is of no year like 0024.
-    is_right <- unpadded(format(moments, format)) == unpadded(texts) & moments$year > -900
+    # What was read rightly is written the same again.
+    is_right <- unpadded(format(moments, format)) == unpadded(texts)
     if (all(is_right, na.rm = TRUE)) sum(is_right, na.rm = TRUE) else 0L
   }
   # A sample tells the format, but any other text could be misread.

@@ -32,8 +32,10 @@ test_that("the formula that a refusal names reads the column as it is written", 
     refusal <- server$value(sprintf("c(try(tervik_convert(x, '%s'), silent = TRUE))", type))
     server$value(paste("as.character(", sub(".*a formula like (.*), which blanks.*", "\\1", refusal), ")"))
   }
-  for (day in c("28.04.2024", "28-4-24", "04-28-2024", "28.4.2024 14:30")) expect_equal(read(day, "Date"), "2024-04-28")
+  for (day in c("28.04.2024", "28-4-2024", "04-28-2024", "28.4.2024 14:30")) expect_equal(read(day, "Date"), "2024-04-28")
   expect_equal(read(c("soon", "2024-04-28", "2024-04-29"), "Date"), c(NA, "2024-04-28", "2024-04-29"))
+  # The one year of two digits rules out the right format, but not that of the month first.
+  expect_error(read(c("05.03.2021", "07.04.2021", "23.08.70"), "Date"))
   expect_equal(read("28.04.2024 14:30:15", "POSIXct"), "2024-04-28 14:30:15")
   expect_equal(read(c("165,5", "3"), "numeric"), c("165.5", "3"))
   expect_equal(read("1,234.5", "numeric"), "1234.5")
