@@ -27,8 +27,8 @@
 }
 
 .cell_texts <- function(x) {
-  # Hmisc puts this class before a column's own.
-  if (inherits(x, "labelled")) class(x) <- setdiff(class(x), "labelled")
+  # Hmisc puts this class before a column's own. After x / 2 that is still "integer", and to set it would drop decimals.
+  if (inherits(x, "labelled")) class(x) <- setdiff(class(x), c("labelled", "numeric", "integer", "logical"))
   if (length(dim(x)) > 1L) return(.format_nested_rows(x))
   if (inherits(x, "sfc")) return(vapply(unclass(x), .format_geometry, ""))
   if (inherits(x, "geos_geometry")) return(.format_geos(x))

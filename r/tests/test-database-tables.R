@@ -21,6 +21,7 @@ test_that("objects come back identical", {
     nested = 'tibble::tibble(l = list(1, NULL, list("a")), m = matrix(1:6, 3), z = 1i, d = data.frame(a = 1:3))',
     grouped = "dplyr::group_by(iris, Species)",
     series = "data.frame(level = Nile)",
+    halves = "data.frame(x = structure(c(0.5, 2), class = c('labelled', 'integer')))",
     misread = 'data.frame(s = c("Stra\\xdfe", NA), f = structure(1:2, levels = c("\\xe4", "a"), class = "factor"))',
     both_missing = 'data.frame(f = structure(c(1L, 2L, NA), levels = c("a", NA), class = "factor"))',
     odd_times = "data.frame(mean = .Date(c(0.5, 1)), far = .Date(1e10), ms = .POSIXct(1.6e15), none = .POSIXct(NA))",
@@ -36,6 +37,7 @@ test_that("objects come back identical", {
   for (name in names(objects)) db$save(objects[[name]], name)
   for (name in names(objects)) expect_identical(db$load(name), server$value(objects[[name]]), label = name)
   expect_equal(cells(db$call("/dataset/preview", "series", limit = 1), "level"), "1120")
+  expect_equal(cells(db$call("/dataset/preview", "halves"), "x"), c("0.5", "2"))
   kinds <- vapply(db$objects()[c("fit", "roads", "nested", "image")], `[[`, "", "kind")
   expect_equal(unname(kinds), c("rds", "data.frame", "tibble", "image"))
 
