@@ -97,7 +97,8 @@ local(envir = new.env(parent = baseenv()), {
 
   # At R's prompt the first frame is that of source(), in which old scripts look for their own folder.
   makeActiveBinding("ofile", env = sys.frame(1L), function() {
-    for (frame in sys.frames()[-1L]) if (!is.null(frame$ofile)) return(frame$ofile)
+    # Between them stands .GlobalEnv, where the user may have an `ofile` too.
+    for (frame in sys.frames()[-1L]) if (!identical(frame, globalenv()) && !is.null(frame$ofile)) return(frame$ofile)
   })
 
   port <- listen(list(call = private$route, onWSOpen = private$ws_handler))
