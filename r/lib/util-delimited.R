@@ -56,7 +56,7 @@ tervik_read_csv <- function(source, sep = ",") {
   if (startsWith(lines[first], "\ufeff")) lines[first] <- substring(lines[first], 2L)
 
   arguments <- list()
-  if (options$sep == " " && .is_aligned(lines, options$header)) {
+  if (options$sep == " " && .or_else(.is_aligned(lines, options$header), FALSE)) {
     arguments$sep <- options$sep <- ""
     if (!whole) return(arguments)
   }
