@@ -15,8 +15,8 @@ export const isTurnTaken = () => unfinished > 0
  * `work` mustn't wait for a turn of its own: that would come only after this one.
  */
 export function inTurn(work: () => unknown): Promise<string | null> {
-  // Reported within the turn, so that the entry stands above whatever the next one echoes.
   unfinished++
+  // Reported within the turn, so that the entry stands above whatever the next one echoes.
   return enqueue(() =>
     Promise.resolve()
       .then(work)
